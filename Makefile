@@ -1,0 +1,19 @@
+# make test    installs what is missing, builds and runs all tests (SANITIZE=thread: those of threads)
+# make run     builds the module and serves it in the agent stand-in until Ctrl-C
+
+SANITIZE ?= address
+
+.PHONY: test run packages
+
+test: packages
+	cmake -S . -B build/$(SANITIZE) -G Ninja -DSANITIZE=$(SANITIZE)
+	cmake --build build/$(SANITIZE)
+	ctest --test-dir build/$(SANITIZE) --output-on-failure
+
+run: packages
+	cmake -S . -B build/release -G Ninja -DCMAKE_BUILD_TYPE=RelWithDebInfo
+	cmake --build build/release --target hostdeck_agent agent
+	build/release/agent build/release/hostdeck_agent.so
+
+packages:
+	@tools/install_packages

@@ -1,0 +1,287 @@
+#include "core/common/error_record.h"
+
+#include <atomic>
+#include <cstring>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <new>
+#include <span>
+#include <string_view>
+
+#include "core/common/message_catalogue.h"
+
+namespace Common {
+namespace {
+
+constexpr size_t kMessageOffset = sizeof(ErrorRecord);
+constexpr size_t kParametersOffset = kMessageOffset + sizeof(uint64_t);
+
+std::atomic_ref<uint64_t> Count(ErrorRecord* record) {
+    return std::atomic_ref(record->reference_count);
+}
+
+uint64_t& Field(ErrorRecord* record, size_t offset) {
+    return *reinterpret_cast<uint64_t*>(reinterpret_cast<char*>(record) + offset);
+}
+
+uint64_t Field(const ErrorRecord* record, size_t offset) {
+    return Field(const_cast<ErrorRecord*>(record), offset);
+}
+
+template <class Character>
+const Character* GetText(const ErrorRecord* record, size_t offset) {
+    const uint64_t reference = Field(record, offset);
+    if (reference == 0) return nullptr;
+    const auto* inside = reinterpret_cast<const char*>(record) + reference;
+    return reference < record->size ? reinterpret_cast<const Character*>(inside)
+                                    : reinterpret_cast<const Character*>(reference);
+}
+
+// A text on its way into a record: nothing, a catalogue text that is only pointed to, or a copy.
+struct StoredText {
+    StoredText() = default;
+    explicit StoredText(const char* text) : start(text), size(text ? std::strlen(text) + 1 : 0) {}
+    explicit StoredText(const char16_t* text)
+        : start(text), size(text ? 2 * std::char_traits<char16_t>::length(text) + 2 : 0) {
+        if (IsCatalogueText(text)) size = 0;
+    }
+
+    // Even, so that a UTF-16 text behind an 8-bit one is aligned.
+    size_t GetRoom() const { return size + size % 2; }
+
+    const void* start = nullptr;
+    size_t size = 0;
+};
+
+ErrorRecord* Allocate(size_t size) {
+    return reinterpret_cast<ErrorRecord*>(new (std::nothrow) char[size]);
+}
+
+void DestroyRecord(ErrorRecord* record) { delete[] reinterpret_cast<char*>(record); }
+
+ErrorRecord* CloneBytes(const ErrorRecord* record, size_t size) {
+    ErrorRecord* clone = Allocate(size);
+    if (!clone) return nullptr;
+    std::memcpy(static_cast<void*>(clone), record, size);
+    clone->reference_count = 1;
+    clone->reason = nullptr;
+    return clone;
+}
+
+ErrorRecord* CloneRecord(const ErrorRecord* record) { return CloneBytes(record, record->size); }
+
+// The size field of these two kinds does not hold the size of the block.
+ErrorRecord* CloneHeader(const ErrorRecord* record) {
+    return CloneBytes(record, sizeof(ErrorRecord));
+}
+
+void NoMessage(const ErrorRecord*, String& text) { text.clear(); }
+void PosixMessage(const ErrorRecord* record, String& text) {
+    char buffer[256];
+    text = Utf16FromUtf8(strerror_r(static_cast<int>(record->size), buffer, sizeof buffer));
+}
+void NarrowMessage(const ErrorRecord* record, String& text) {
+    text = AsciiToWide(GetText<char>(record, kMessageOffset));
+}
+void WideMessage(const ErrorRecord* record, String& text) {
+    text = ToUtf16String(GetText<char16_t>(record, kMessageOffset));
+}
+
+uint64_t NoNumber(const ErrorRecord*, const char*) { return 0; }
+uint64_t PosixNumber(const ErrorRecord* record, const char* name) {
+    return std::strcmp(name, "code") == 0 ? record->size : 0;
+}
+const char* ModuleName(const ErrorRecord*, const char* name) {
+    return std::strcmp(name, "$module") == 0 ? kModuleName : nullptr;
+}
+const char16_t* NoWideText(const ErrorRecord*, const char*) { return nullptr; }
+const char* ModuleOnly(const ErrorRecord*) { return "$module"; }
+const char* CodeAndModule(const ErrorRecord*) { return "code,$module"; }
+
+constexpr ErrorRecordOps kPosixOps = {DestroyRecord, CloneHeader, PosixMessage, PosixNumber,
+                                      ModuleName,    NoWideText,  CodeAndModule};
+constexpr ErrorRecordOps kPlainOps = {DestroyRecord, CloneHeader, NoMessage, NoNumber,
+                                      ModuleName,    NoWideText,  ModuleOnly};
+constexpr ErrorRecordOps kNarrowOps = {DestroyRecord, CloneRecord, NarrowMessage, NoNumber,
+                                       ModuleName,    NoWideText,  ModuleOnly};
+constexpr ErrorRecordOps kWideOps = {DestroyRecord, CloneRecord, WideMessage, NoNumber,
+                                     ModuleName,    NoWideText,  ModuleOnly};
+
+ErrorRecord g_out_of_memory = {1, kOutOfMemoryCode, nullptr, &kPlainOps, {}, 64};
+
+// A record whose texts follow its header, the message first; none for a kind without texts.
+ErrorRecord* Build(uint32_t code, const SourceLocation& location, const ErrorRecordOps& operations,
+                   std::span<const StoredText> texts) {
+    if (code == 0) return nullptr;
+    size_t size = sizeof(ErrorRecord) + texts.size() * sizeof(uint64_t);
+    size_t position = size;
+    for (const StoredText& text : texts) size += text.GetRoom();
+
+    ErrorRecord* record = Allocate(size);
+    if (!record) return GetOutOfMemoryErrorRecord();
+    *record = {0, code, nullptr, &operations, location, static_cast<uint32_t>(size)};
+    size_t field = kMessageOffset;
+    for (const StoredText& text : texts) {
+        // A text without a size is stored as its address: null, in the catalogue, or a number.
+        Field(record, field) = text.size ? position : reinterpret_cast<uint64_t>(text.start);
+        if (text.size)
+            std::memcpy(reinterpret_cast<char*>(record) + position, text.start, text.size);
+        position += text.GetRoom();
+        field += sizeof(uint64_t);
+    }
+    return record;
+}
+
+// ---- Records with parameters: a UTF-16 text record with one more field for each ----
+
+// One kind for each list of names and types that the program uses, made at its first use.
+struct ParameterKind {
+    ErrorRecordOps operations;  // first, so that a record leads to its kind
+    std::string names;          // "path,$module"
+    std::string types;          // 'A' 8-bit text, 'W' UTF-16 text, 'N' number
+};
+
+// The offset of the field of that name and type, or 0.
+size_t FindParameter(const ErrorRecord* record, std::string_view name, char type) {
+    const auto* kind = reinterpret_cast<const ParameterKind*>(record->operations);
+    std::string_view names = kind->names;
+    for (size_t i = 0; i < kind->types.size(); ++i) {
+        const size_t end = names.find(',');
+        if (names.substr(0, end) == name && kind->types[i] == type)
+            return kParametersOffset + i * sizeof(uint64_t);
+        names.remove_prefix(end + 1);
+    }
+    return 0;
+}
+
+uint64_t FindNumber(const ErrorRecord* record, const char* name) {
+    const size_t offset = FindParameter(record, name, 'N');
+    return offset ? Field(record, offset) : 0;
+}
+
+const char* FindAnsiText(const ErrorRecord* record, const char* name) {
+    const size_t offset = FindParameter(record, name, 'A');
+    return offset ? GetText<char>(record, offset) : ModuleName(record, name);
+}
+
+const char16_t* FindWideText(const ErrorRecord* record, const char* name) {
+    const size_t offset = FindParameter(record, name, 'W');
+    return offset ? GetText<char16_t>(record, offset) : nullptr;
+}
+
+const char* GetNames(const ErrorRecord* record) {
+    return reinterpret_cast<const ParameterKind*>(record->operations)->names.c_str();
+}
+
+const ErrorRecordOps& GetParameterKind(const std::string& names, const std::string& types) {
+    static auto& mutex = *new std::mutex;  // never destroyed, like the records' other texts
+    static auto& kinds = *new std::map<std::string, ParameterKind>;
+
+    const std::lock_guard lock(mutex);
+    auto [kind, is_new] = kinds.try_emplace(names + types);
+    if (is_new)
+        kind->second = {{DestroyRecord, CloneRecord, WideMessage, FindNumber, FindAnsiText,
+                         FindWideText, GetNames},
+                        names,
+                        types};
+    return kind->second.operations;
+}
+
+struct StoreParameter {
+    std::string& types;
+    std::vector<StoredText>& texts;
+
+    void operator()(uint64_t number) {
+        types += 'N';
+        texts.emplace_back().start = reinterpret_cast<const void*>(number);
+    }
+    void operator()(const char* text) {
+        types += 'A';
+        texts.emplace_back(text);
+    }
+    void operator()(const char16_t* text) {
+        types += 'W';
+        texts.emplace_back(text);
+    }
+};
+
+}  // namespace
+
+ErrorRecord* GetOutOfMemoryErrorRecord() { return &g_out_of_memory; }
+
+ErrorRecord* MakePosixErrorRecord(int error_number, const SourceLocation& location) {
+    ErrorRecord* record = Build(kPosixErrorCode, location, kPosixOps, {});
+    if (record != &g_out_of_memory) record->size = static_cast<uint32_t>(error_number);
+    return record;
+}
+
+ErrorRecord* MakeErrorRecord(uint32_t code, const SourceLocation& location) {
+    return Build(code, location, kPlainOps, {});
+}
+
+ErrorRecord* MakeNarrowTextErrorRecord(uint32_t code, const char* text,
+                                       const SourceLocation& location) {
+    const StoredText message(text);
+    return Build(code, location, kNarrowOps, {&message, 1});
+}
+
+ErrorRecord* MakeWideTextErrorRecord(uint32_t code, const char16_t* text,
+                                     const SourceLocation& location) {
+    const StoredText message(text);
+    return Build(code, location, kWideOps, {&message, 1});
+}
+
+ErrorRecord* MakeErrorRecordWith(const ErrorRecord* record, const ErrorParameter& parameter) {
+    std::vector<ErrorParameter> parameters = GetParameters(record);
+    std::erase_if(parameters, [](const ErrorParameter& each) { return each.name == "$module"; });
+    parameters.push_back(parameter);
+
+    String copy;
+    record->operations->AppendMessage(record, copy);
+    const char16_t* message = copy.empty() ? nullptr : copy.c_str();
+    // A catalogue text is referred to, not copied.
+    if (record->operations->AppendMessage == WideMessage)
+        message = GetText<char16_t>(record, kMessageOffset);
+
+    std::string names, types;
+    std::vector<StoredText> texts{StoredText(message)};
+    for (const ErrorParameter& each : parameters) {
+        names += each.name + ",";
+        std::visit(StoreParameter{types, texts}, each.value);
+    }
+    return Build(record->code, record->location, GetParameterKind(names + "$module", types), texts);
+}
+
+void AddReference(ErrorRecord* record) {
+    if (record) ++Count(record);
+}
+
+void ReleaseReference(ErrorRecord* record) {
+    while (record && --Count(record) == 0) {
+        ErrorRecord* reason = record->reason;
+        record->operations->Destroy(record);
+        record = reason;
+    }
+}
+
+std::vector<ErrorParameter> GetParameters(const ErrorRecord* record) {
+    std::vector<ErrorParameter> parameters;
+    const ErrorRecordOps& operations = *record->operations;
+    const char* list = operations.GetParameterNames(record);
+    for (std::string_view names = list ? list : ""; !names.empty();) {
+        const size_t end = std::min(names.find(','), names.size());
+        const std::string name(names.substr(0, end));
+        names.remove_prefix(std::min(end + 1, names.size()));
+        if (name.empty()) continue;
+        if (const char* text = operations.GetAnsiParameter(record, name.c_str()))
+            parameters.push_back({name, text});
+        else if (const char16_t* wide = operations.GetWideParameter(record, name.c_str()))
+            parameters.push_back({name, wide});
+        else
+            parameters.push_back({name, operations.GetNumberParameter(record, name.c_str())});
+    }
+    return parameters;
+}
+
+}  // namespace Common

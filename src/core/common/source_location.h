@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace Common {
+
+// The place of a call. As the last parameter `Here here = {}` it is the place of the caller.
+struct Here {
+    constexpr Here(const char* source_file = __builtin_FILE(),
+                   const char* calling_function = __builtin_FUNCTION(),
+                   uint32_t source_line = __builtin_LINE())
+        : file(source_file), function(calling_function), line(source_line) {}
+
+    const char* file;
+    const char* function;
+    uint32_t line;
+};
+
+// Where an error was raised, as every error record carries it. The texts live until process exit.
+struct SourceLocation {
+    SourceLocation() = default;
+    SourceLocation(const Here& here);
+
+    uint64_t id = 0;             // a value of the source file plus the line
+    const char* file = nullptr;  // below src/ and without the ending: "core/file/posix_file"
+    const char* function = nullptr;
+    uint32_t line = 0;
+};
+
+// The process-wide copy of a text, which lives until process exit; null when there is no memory.
+const char* InternText(const char* text, size_t size);
+
+}  // namespace Common

@@ -1,0 +1,34 @@
+#include "core/file/file.h"
+
+namespace Common {
+
+void file_object::IOCTL(IoctlRequest&) { SetNotSupported(); }
+
+void file_object::SetNotSupported(Here here) {
+    if (IsOk()) SetError(Error(RaisedText(Messages::NotSupported, here)));
+}
+
+uint64_t raccess_file::GetSize() {
+    const uint64_t position = SeekRel(0);
+    const uint64_t size = SeekEnd(0);
+    Seek(static_cast<int64_t>(position));
+    return size;
+}
+
+void raccess_file::Unlock(uint64_t, uint64_t) { SetNotSupported(); }
+void ri_file::LockShared(uint64_t, uint64_t, bool) { SetNotSupported(); }
+void ro_file::LockExclusive(uint64_t, uint64_t, bool) { SetNotSupported(); }
+
+void Read(i_file& file, void* buffer, size_t size) {
+    size_t count = 0;
+    file.Read(buffer, size, count);
+    if (file.IsOk() && count != size) file.SetError(Error(Messages::EndOfFile));
+}
+
+void Write(o_file& file, const void* buffer, size_t size) {
+    size_t count = 0;
+    file.Write(buffer, size, count);
+    if (file.IsOk() && count != size) file.SetError(Error(Messages::DiskFull));
+}
+
+}  // namespace Common
