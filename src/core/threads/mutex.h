@@ -2,16 +2,20 @@
 
 #include <pthread.h>
 
+#include <cstdint>
+
 namespace Common {
 
-// A re-entrant mutex: its owner may lock it again, and every lock needs its own unlock. Usable
-// before any constructor has run.
+// The calling thread's POSIX handle.
+inline uint64_t GetCurrentThreadId() { return pthread_self(); }
+
+// A re-entrant mutex: its owner may lock it again, and every lock needs its own unlock. A static
+// one is usable before its constructor has run and until the very end of the process.
 class Mutex {
 public:
     constexpr Mutex() = default;
     Mutex(const Mutex&) = delete;
     Mutex& operator=(const Mutex&) = delete;
-    ~Mutex() { pthread_mutex_destroy(&mutex_); }
 
     void Lock() { pthread_mutex_lock(&mutex_); }
     bool TryLock() { return pthread_mutex_trylock(&mutex_) == 0; }

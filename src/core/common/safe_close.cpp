@@ -1,0 +1,44 @@
+#include "core/common/safe_close.h"
+
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <csignal>
+#include <cstdlib>
+#include <string_view>
+
+namespace Common {
+namespace {
+
+enum class Policy { Ignore, Break, Abort };
+
+std::atomic<bool> g_checks_disabled = false;
+
+Policy GetPolicy() {
+    static const Policy policy = [] {
+        const char* const value = std::getenv("QUORVAN_SAFE_CLOSE");
+        const std::string_view words = value ? value : "abort";
+        if (words.find("break") != words.npos) return Policy::Break;
+        if (words.find("abort") != words.npos) return Policy::Abort;
+        return Policy::Ignore;
+    }();
+    return policy;
+}
+
+int Check(int result) {
+    if (result != 0 && errno == EBADF && !g_checks_disabled) {
+        if (GetPolicy() == Policy::Break) std::raise(SIGTRAP);
+        if (GetPolicy() == Policy::Abort) std::abort();
+    }
+    return result;
+}
+
+}  // namespace
+
+int SafeClose(int descriptor) { return Check(close(descriptor)); }
+int SafeFClose(FILE* stream) { return Check(std::fclose(stream)); }
+void InitSafeClose() { GetPolicy(); }
+void DisableSafeCloseChecks() { g_checks_disabled = true; }
+
+}  // namespace Common

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "core/file/file.h"
+#include "core/text/utf16.h"
+
+namespace Common {
+
+// Reads the rest of a file as UTF-8. On an error, which it takes from the file, the text is what
+// came before; an error that the file held already leaves the text alone.
+Error ReadAllText(i_file& file, String& text);
+
+}  // namespace Common

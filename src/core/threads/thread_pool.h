@@ -1,0 +1,39 @@
+#pragma once
+
+#include <memory>
+
+#include "core/threads/thread.h"
+
+namespace Common {
+
+class PoolImpl;
+
+// Runs jobs on threads that it keeps for the next ones: up to 16 wait, the last one used goes
+// first. There is no limit to the jobs at work.
+class ThreadPoolImpl {
+public:
+    ThreadPoolImpl();
+    virtual ~ThreadPoolImpl();  // clears the pool
+
+    // Starts a job, which goes on when its accessor is destroyed. A priority other than normal
+    // holds for this job only. A job can't be terminated and keeps its priority: to ask is a safe
+    // assertion. Throws 7 when no thread can be had.
+    std::shared_ptr<ThreadAccessor> Start(ThreadRoutine* routine, void* argument,
+                                          uint32_t priority = NormalPriority);
+
+    // Ends the waiting threads. No job may be at work.
+    void Clear();
+
+private:
+    const std::shared_ptr<PoolImpl> pool_;  // shared with the jobs at work
+};
+
+// The same on the process-wide pool, which lives from its first use to process exit; a call after
+// that aborts. A job always runs in the security context of the process.
+std::shared_ptr<ThreadAccessor> CreateThread(ThreadRoutine* routine, void* argument,
+                                             uint32_t priority = NormalPriority);
+std::shared_ptr<ThreadAccessor> CreateImpersonatedThread(ThreadRoutine* routine, void* argument,
+                                                         uint32_t priority = NormalPriority);
+void ClearDefaultThreadPool();
+
+}  // namespace Common
