@@ -6,10 +6,10 @@
 
 namespace Common {
 
-// File names between UTF-16 and the encoding of the file system. A byte that the encoding cannot
-// decode travels as U+F800 plus its value and comes back as that byte, so every name survives.
-// A text that cannot be converted gives an empty name.
-std::string ToFileSystemName(const String& name);
+// File names between UTF-16 and the file system, where they are UTF-8 whatever the locale. A byte
+// that is not part of UTF-8 travels as U+F800 plus its value, so every name comes back unchanged.
+// A text that no file can have as its name gives an empty one.
+std::string ToFileSystemName(const String& text);
 String FromFileSystemName(const char* name);
 inline String FromFileSystemName(const std::string& name) {
     return FromFileSystemName(name.c_str());

@@ -1,0 +1,144 @@
+#pragma once
+
+#include <string>
+
+#include "core/file/dir.h"
+#include "core/file/posix_descriptor.h"
+
+namespace Common {
+
+class posix_file;
+
+// A read-write directory on the process's working directory as it was at the first call, from
+// which every path of the local file system can be opened.
+std::unique_ptr<rio_dir> OpenCurrentDirectory();
+
+// The directories that i_dir::OpenSpecialDir knows here.
+constexpr uint32_t kStateDirectory = 143;      // /var/lib
+constexpr uint32_t kHomeDirectory = 144;       // from the environment
+constexpr uint32_t kUserDataDirectory = 145;   // the same
+constexpr uint32_t kTemporaryDirectory = 149;  // /tmp
+constexpr uint32_t kLogDirectory = 156;        // /var/log
+
+// Requests that a posix_dir answers.
+
+// Sets the times of an entry, in milliseconds since 1970. Links are refused.
+struct StmeIoctlRequest : IoctlRequest {
+    StmeIoctlRequest(String entry_name, int64_t modification, int64_t access)
+        : IoctlRequest("STME"),
+          name(std::move(entry_name)),
+          modification_time(modification),
+          access_time(access) {}
+    String name;
+    int64_t modification_time;
+    int64_t access_time;
+};
+
+// The device that holds the directory, or would hold it: that of the nearest ancestor that exists.
+struct GsypIoctlRequest : IoctlRequest {
+    GsypIoctlRequest() : IoctlRequest("GSYP") {}
+    String path;         // out; as GetDirPath gives it
+    uint32_t major = 0;  // out
+    uint32_t minor = 0;  // out
+};
+
+// The name of the file system in upper case; empty for an unknown one.
+struct GfstIoctlRequest : IoctlRequest {
+    GfstIoctlRequest() : IoctlRequest("GFST") {}
+    String name;  // out
+};
+
+// A directory of the local file system: a path, which nothing checks before an operation uses it.
+// A name may be a path too, relative or absolute; ".." takes back the component before it, without
+// a look at the file system. A name that the file system cannot hold is refused.
+//
+// The agent works as root in folders where users rename and link as they like. So a file that an
+// iterator showed is not opened once a symbolic link stands in its place, and a directory opened
+// through an iterator is entered without following links, again at each use.
+class posix_dir final : public rio_dir {
+public:
+    class stat_iterator;
+    class iterator;
+    class self_iterator;
+
+    // Links are followed in the first `named_length` characters of the path, those that a caller
+    // gave; the rest was shown by iterators.
+    explicit posix_dir(std::string path, size_t named_length = std::string::npos);
+
+    std::unique_ptr<i_file> OpenI(const String& name, uint8_t share_mode) override;
+    std::unique_ptr<i_file> OpenI(i_dir::iterator& entry, uint8_t share_mode) override;
+    std::unique_ptr<i_file> OpenI(const file_identifier& entry, uint8_t share_mode) override;
+    std::unique_ptr<i_dir> OpenDir(const String& name) override;
+    std::unique_ptr<i_dir> OpenDir(i_dir::iterator& entry) override;
+    std::unique_ptr<i_dir> OpenDir(const file_identifier& entry) override;
+    std::unique_ptr<i_dir> OpenDirOfFile(String& path) override;
+    std::unique_ptr<i_dir> OpenSpecialDir(uint32_t id) override;
+
+    std::unique_ptr<i_dir::iterator> GetIterator() override;
+    std::unique_ptr<i_dir::iterator> GetIterator(const String& name) override;
+    std::unique_ptr<i_dir::iterator> GetIterator(const file_identifier& entry) override;
+    std::unique_ptr<i_dir::iterator> GetSelfIterator() override;
+
+    String GetDirPath() override;  // ends in "/"
+    Relation CompareDir(i_dir& other) override;
+    int CompareIdentifiers(const file_identifier& a, const file_identifier& b) override;
+    uint32_t GetLocationKind() override { return 131; }
+    void GetDriveSize(uint64_t& total, uint64_t& free, uint64_t& available) override;
+    bool IsSeparator(char16_t c) override { return c == u'/'; }
+    char16_t GetSeparator() override { return u'/'; }
+    bool IsPosixDir() override { return true; }
+
+    std::unique_ptr<o_file> OpenO(const String& name, uint8_t share_mode) override;
+    std::unique_ptr<o_file> OpenO(i_dir::iterator& entry, uint8_t share_mode) override;
+    std::unique_ptr<o_file> OpenO(const file_identifier& entry, uint8_t share_mode) override;
+    std::unique_ptr<rio_file> OpenIO(const String& name, uint8_t share_mode) override;
+    std::unique_ptr<rio_file> OpenIO(i_dir::iterator& entry, uint8_t share_mode) override;
+    std::unique_ptr<rio_file> OpenIO(const file_identifier& entry, uint8_t share_mode) override;
+
+    // By default files get the mode 0644 and directories 0755, less the process's umask.
+    std::unique_ptr<rio_file> Create(const String& name, uint8_t share_mode,
+                                     const AccessRights* rights) override;
+    void CreateDir(const String& name, const AccessRights* rights) override;
+
+    void Remove(const String& name) override;
+    void RemoveDir(const String& name) override;
+    void Rename(const String& old_name, const String& new_name) override;
+    void CreateHardLink(const String& name, const String& target) override;
+    void CreateSymLink(const String& name, const String& target) override;
+    void CreateDeviceNode(const String& name, EntryType kind, uint32_t mode, uint32_t major,
+                          uint32_t minor) override;
+
+    // The permissions of a symbolic link are refused; its owner is its own.
+    void SetAccessRights(const String& name, const AccessRights& rights) override;
+    void SetUnixPermissions(const String& name, uint32_t mode) override;
+    void SetUnixOwner(const String& name, uint32_t user, uint32_t group) override;
+
+    void IOCTL(IoctlRequest& request) override;
+
+private:
+    struct ReachedPath;
+
+    std::string GetPath(const std::string& native_name);
+    std::string GetPath(const String& name);
+    std::string GetPath(i_dir::iterator& entry);
+    std::string GetPath(const file_identifier& entry);
+    ReachedPath Reach(const std::string& path) const;
+
+    std::unique_ptr<posix_file> Open(const std::string& path, int flags, uint8_t share_mode,
+                                     uint32_t mode = 0);
+    std::unique_ptr<i_dir> MakeDir(const std::string& path);
+    std::unique_ptr<i_dir::iterator> MakeSelfIterator(const std::string& path);
+
+    template <class Call, class... Paths>
+    void Change(const RaisedText& failure, Call call, const Paths&... paths);
+    Descriptor OpenChangeable(const std::string& path);
+    void SetTimes(const StmeIoctlRequest& request);
+    void FindDevice(GsypIoctlRequest& request);
+    void FindFileSystem(GfstIoctlRequest& request);
+
+    const std::string path_;  // absolute, in the file system's encoding
+    const size_t named_length_;
+    String path_text_;  // for GetDirPath, once it was asked
+};
+
+}  // namespace Common

@@ -1,0 +1,129 @@
+#include "core/file/posix_iterator.h"
+
+#include <fcntl.h>
+#include <sys/sysmacros.h>
+
+#include <cerrno>
+#include <climits>
+#include <string_view>
+
+#include "core/file/file_error.h"
+#include "core/file/file_name.h"
+
+namespace Common {
+namespace {
+
+// What the getters give without an entry.
+constexpr struct stat MakeNeutralStatus() {
+    struct stat status = {};
+    status.st_mode = status.st_uid = status.st_gid = kUnknown;
+    status.st_nlink = 1;
+    return status;
+}
+
+uint64_t ToMilliseconds(const timespec& time) {
+    return time.tv_sec * int64_t{1000} + time.tv_nsec / 1'000'000;
+}
+
+EntryType ToEntryType(mode_t mode) {
+    switch (mode & S_IFMT) {
+        case S_IFCHR:
+            return EntryType::CharacterDevice;
+        case S_IFBLK:
+            return EntryType::BlockDevice;
+        case S_IFIFO:
+            return EntryType::Fifo;
+        case S_IFSOCK:
+            return EntryType::Socket;
+        case S_IFLNK:
+            return EntryType::SymLink;
+        case S_IFDIR:
+            return EntryType::Directory;
+        default:
+            return EntryType::File;
+    }
+}
+
+bool IsDotOrDotDot(std::string_view name) { return name == "." || name == ".."; }
+
+// The root has no name but its path.
+size_t NameStart(const std::string& path) { return path.size() == 1 ? 0 : path.rfind('/') + 1; }
+
+}  // namespace
+
+void posix_dir::stat_iterator::StandOn(std::string native_name, unsigned char listed_type) {
+    native_name_ = std::move(native_name);
+    name_ = FromFileSystemName(native_name_);
+    listed_type_ = listed_type;
+    is_status_valid_ = false;
+}
+
+const struct stat& posix_dir::stat_iterator::StatFile() {
+    static constexpr struct stat kNeutral = MakeNeutralStatus();
+    if (HasError()) return kNeutral;
+    if (!is_status_valid_) {
+        if (fstatat(open_directory_, native_name_.c_str(), &status_, AT_SYMLINK_NOFOLLOW) != 0) {
+            SetError(MakeFileError(Messages::CannotReadFile, GetPath()));
+            return kNeutral;
+        }
+        is_status_valid_ = true;
+    }
+    return status_;
+}
+
+std::unique_ptr<file_identifier> posix_dir::stat_iterator::GetIdentifier() {
+    if (native_name_.empty()) return nullptr;
+    return std::make_unique<the_identifier>(native_name_);
+}
+
+EntryType posix_dir::stat_iterator::GetType() {
+    const bool is_listed = IsOk() && listed_type_ != DT_UNKNOWN;
+    return ToEntryType(is_listed ? DTTOIF(listed_type_) : StatFile().st_mode);
+}
+
+uint64_t posix_dir::stat_iterator::GetModificationTime() {
+    return ToMilliseconds(StatFile().st_mtim);
+}
+uint64_t posix_dir::stat_iterator::GetChangeTime() { return ToMilliseconds(StatFile().st_ctim); }
+uint64_t posix_dir::stat_iterator::GetAccessTime() { return ToMilliseconds(StatFile().st_atim); }
+
+uint32_t posix_dir::stat_iterator::GetDeviceMajor() { return major(StatFile().st_rdev); }
+uint32_t posix_dir::stat_iterator::GetDeviceMinor() { return minor(StatFile().st_rdev); }
+
+String posix_dir::stat_iterator::GetSymLinkTarget() {
+    if (GetType() != EntryType::SymLink) return {};
+    char target[PATH_MAX];
+    const ssize_t size =
+        readlinkat(open_directory_, native_name_.c_str(), target, sizeof target - 1);
+    return size > 0 ? FromFileSystemName(std::string(target, size)) : String();
+}
+
+posix_dir::iterator::iterator(const std::string& directory, DIR* stream)
+    : stat_iterator(directory.ends_with('/') ? directory : directory + '/', dirfd(stream)),
+      stream_(stream) {
+    Next();
+}
+
+void posix_dir::iterator::Next() {
+    if (HasError()) return;
+    StandOn({});
+    const dirent* entry;
+    do {
+        errno = 0;
+        entry = readdir(stream_);
+    } while (entry && IsDotOrDotDot(entry->d_name));
+
+    if (entry)
+        StandOn(entry->d_name, entry->d_type);
+    else
+        SetError(
+            MakeFileError(errno == 0 ? Messages::EndOfFile : Messages::CannotReadFile, GetPath()));
+}
+
+posix_dir::self_iterator::self_iterator(const std::string& path, Descriptor parent)
+    : stat_iterator(path.substr(0, NameStart(path)), parent.Get()), parent_(std::move(parent)) {
+    StandOn(path.substr(NameStart(path)));
+    StatFile();
+}
+
+}  // namespace Common

@@ -1,0 +1,88 @@
+#pragma once
+
+#include <dirent.h>
+#include <sys/stat.h>
+
+#include "core/file/posix_dir.h"
+
+namespace Common {
+
+// An entry of a posix_dir, by its name in the file system's encoding.
+struct the_identifier final : file_identifier {
+    explicit the_identifier(std::string name) : native_name(std::move(name)) {}
+    std::unique_ptr<file_identifier> Clone() const override {
+        return std::make_unique<the_identifier>(*this);
+    }
+
+    const std::string native_name;
+};
+
+// Describes an entry itself, not what a link leads to. All numbers come from one look at the entry,
+// taken when the first of them is asked for; the type stays the one that was listed.
+class posix_dir::stat_iterator : public i_dir::iterator {
+public:
+    const std::string& GetNativeName() const { return native_name_; }  // empty: on no entry
+    std::string GetPath() const { return directory_ + native_name_; }
+
+    std::unique_ptr<file_identifier> GetIdentifier() override;
+    const String& GetName() override { return name_; }
+    uint64_t GetEntrySize() override { return StatFile().st_size; }
+    uint64_t GetAllocatedSize() override { return StatFile().st_blocks * uint64_t{512}; }
+    EntryType GetType() override;
+    uint64_t GetModificationTime() override;
+    uint64_t GetChangeTime() override;
+    uint64_t GetAccessTime() override;
+    uint32_t GetUnixMode() override { return StatFile().st_mode; }
+    bool IsHidden() override {
+        return HasError() || native_name_.empty() || native_name_[0] == '.';
+    }
+    uint32_t GetUnixOwner() override { return StatFile().st_uid; }
+    uint32_t GetUnixGroup() override { return StatFile().st_gid; }
+    uint32_t GetLinkCount() override { return StatFile().st_nlink; }
+    uint32_t GetDeviceMajor() override;
+    uint32_t GetDeviceMinor() override;
+    uint64_t GetInode() override { return StatFile().st_ino; }
+    String GetSymLinkTarget() override;
+
+protected:
+    // `directory` is the path before the name; entries are looked up in the open directory.
+    stat_iterator(std::string directory, int open_directory)
+        : directory_(std::move(directory)), open_directory_(open_directory) {}
+
+    void StandOn(std::string native_name, unsigned char listed_type = DT_UNKNOWN);
+    const struct stat& StatFile();  // neutral values while an error is kept
+
+private:
+    const std::string directory_;
+    const int open_directory_;
+    std::string native_name_;
+    String name_;
+    unsigned char listed_type_ = DT_UNKNOWN;
+    bool is_status_valid_ = false;
+    struct stat status_ = {};
+};
+
+// Walks the entries of a directory except "." and "..".
+class posix_dir::iterator final : public stat_iterator {
+public:
+    iterator(const std::string& directory, DIR* stream);  // takes over the stream
+    ~iterator() override { closedir(stream_); }
+
+    void Next() override;
+
+private:
+    DIR* const stream_;
+};
+
+// Stands on the one entry of a path; an entry that is not there is an error at once.
+class posix_dir::self_iterator final : public stat_iterator {
+public:
+    self_iterator(const std::string& path, Descriptor parent);
+
+    void Next() override { SetNotSupported(); }
+
+private:
+    const Descriptor parent_;
+};
+
+}  // namespace Common

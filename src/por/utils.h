@@ -1,0 +1,55 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "por/unit_factory.h"
+
+// Traits and properties by name. Asking a unit that is no composite for a property throws 0xfa000a.
+namespace Por::Util {
+
+bool HasTraits(const View::Unit& unit);
+bool HasTrait(const View::Unit& unit, const Title& name);
+bool HasTraitWithValue(const View::Unit& unit, const Title& name, const View::Unit& value);
+
+// The unit of the only trait of that name; none throws 0xfa001d, several 0xfa001c.
+const View::Unit& GetUniqueTraitByName(const View::Unit& unit, const Title& name);
+
+// A trait equal in name and value to one that is there changes nothing.
+void AddTrait(Construction::Unit& unit, const Title& name,
+              std::unique_ptr<Construction::Unit> value, Construction::UnitFactory& factory);
+void AddNilTrait(Construction::Unit& unit, const Title& name, Construction::UnitFactory& factory);
+void AddStringTrait(Construction::Unit& unit, const Title& name, const Common::String& value,
+                    Construction::UnitFactory& factory);
+uint64_t RemoveTraits(Construction::Unit& unit, const Title& name);  // gives the number removed
+
+// Copies the traits of the source that the target does not have with an equal value.
+void ApplyTraits(const View::Unit& source, Construction::Unit& target,
+                 Construction::UnitFactory& factory);
+
+const View::Property* FindProperty(const View::CompositeValue& composite, const Title& name);
+const View::Property* FindProperty(const View::Unit& unit, const Title& name);
+Construction::Property* FindProperty(Construction::Unit& unit, const Title& name);
+const View::Property& GetProperty(const View::Unit& unit, const Title& name);  // or 0xfa000d
+Construction::Property& GetProperty(Construction::Unit& unit, const Title& name);
+bool HasProperty(const View::Unit* unit, const Title& name);  // null has none
+
+// They replace a property of the same name. The second stores a copy of the source.
+void AddProperty(Construction::Unit& unit, const Title& name,
+                 std::unique_ptr<Construction::Unit> value, Construction::UnitFactory& factory);
+void AddProperty(Construction::Unit& unit, const Title& name, const View::Unit& source,
+                 Construction::UnitFactory& factory);
+void AddStringProperty(Construction::Unit& unit, const Title& name, const Common::String& value,
+                       Construction::UnitFactory& factory);
+void DeleteProperty(Construction::Unit& unit, const Title& name);
+
+// A copy of the source, which must be a composite; without one a new empty composite.
+std::unique_ptr<Construction::Unit> CopyCompositeOrCreate(const View::Unit* source,
+                                                          Construction::UnitFactory& factory);
+
+bool IsArray(const View::Unit& unit);
+bool IsComposite(const View::Unit& unit);
+bool IsSameKind(const View::Unit& a, const View::Unit& b);
+bool IsSearchable(const View::Unit& unit);  // an array with the trait "Searchable"
+
+}  // namespace Por::Util

@@ -1,0 +1,29 @@
+#include "por/title.h"
+
+#include <gtest/gtest.h>
+
+namespace Por {
+namespace {
+
+TEST(Title, IsTheSameNameWhateverItWasMadeFrom) {
+    char buffer[10] = "abc";
+    const Title literal("abc");
+    const Title copies[] = {Title(buffer), Title(std::string("abc")),
+                            Title(static_cast<const char*>(buffer)), Title(Common::String(u"abc"))};
+    buffer[0] = 'x';
+    for (const Title& copy : copies) {
+        EXPECT_EQ(copy, literal);
+        EXPECT_EQ(copy.GetHash(), 0x28253ca30c4acu);
+    }
+    EXPECT_EQ(Title(static_cast<const char*>(nullptr)), Title());
+    EXPECT_EQ(Title().GetHash(), 0x9e3779b9u);
+}
+
+TEST(Title, SortsByItsBytes) {
+    EXPECT_LT(Title("B"), Title("a"));
+    EXPECT_LT(Title("ab"), Title("abc"));
+    EXPECT_LT(Title("z"), Title("\xC3\xA9"));
+}
+
+}  // namespace
+}  // namespace Por
