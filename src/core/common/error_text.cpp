@@ -1,0 +1,80 @@
+#include "core/common/error_text.h"
+
+#include <cstdio>
+
+#include "core/common/error_record.h"
+#include "core/common/messages.h"
+
+namespace Common {
+namespace {
+
+String ToHex(uint64_t number) {
+    char buffer[32];
+    std::snprintf(buffer, sizeof buffer, "0x%llx", static_cast<unsigned long long>(number));
+    return AsciiToWide(buffer);
+}
+
+// Keeps the further lines of a text within the margin.
+String Indent(const String& text) {
+    String indented;
+    for (const char16_t unit : text) {
+        indented += unit;
+        if (unit == u'\n') indented += u"| ";
+    }
+    return indented;
+}
+
+void AppendLine(String& text, const String& label, const String& value) {
+    text += u"\n| " + label + u": " + Indent(value);
+}
+
+String GetText(const ErrorParameter& parameter) {
+    if (const auto* number = std::get_if<uint64_t>(&parameter.value)) return ToHex(*number);
+    if (const auto* narrow = std::get_if<const char*>(&parameter.value))
+        return Utf16FromUtf8(*narrow);
+    return std::get<const char16_t*>(parameter.value);
+}
+
+String GetLevelName(int level) {
+    constexpr MessageId kNames[] = {Messages::LevelDebug, Messages::LevelInformation,
+                                    Messages::LevelWarning, Messages::LevelError,
+                                    Messages::LevelCriticalError};
+    return level >= 1 && level <= 5 ? Format(kNames[level - 1]) : ToUtf16String(level);
+}
+
+// What follows the word "error": the outermost record alone.
+void AppendRecord(String& text, const Error& error) {
+    text += u" " + ToHex(error.GetCode());
+    const String message = error.GetMessage();
+    if (!message.empty()) text += u": " + Indent(message);
+
+    const SourceLocation location = error.GetLocation();
+    AppendLine(text, Format(Messages::Line), ToHex(location.id));
+    if (location.file)
+        AppendLine(text, Format(Messages::File),
+                   AsciiToWide(location.file) + u":" + ToUtf16String(location.line));
+    if (location.function)
+        AppendLine(text, Format(Messages::Function), AsciiToWide(location.function));
+    for (const ErrorParameter& parameter : GetParameters(error.GetRecord()))
+        AppendLine(text, AsciiToWide(parameter.name.c_str()), GetText(parameter));
+}
+
+}  // namespace
+
+String ErrorToText(const Error& error, int trace_level, const String& channel) {
+    if (!error) return Format(Messages::Success);
+
+    String text = Format(Messages::Error);
+    AppendRecord(text, error);
+    if (trace_level < kNoTraceLevel)
+        AppendLine(text, Format(Messages::TraceLevel), GetLevelName(trace_level));
+    if (!channel.empty()) AppendLine(text, Format(Messages::Channel), channel);
+
+    for (Error reason = error.GetReason(); reason; reason = reason.GetReason()) {
+        text += u"\n|\n| " + Format(Messages::ReasonError);
+        AppendRecord(text, reason);
+    }
+    return text;
+}
+
+}  // namespace Common

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace Common {
+
+// Both run a text with /bin/bash, its standard error in /dev/null. `environment_edits` are those of
+// Process::SetEnvironmentVariable; `clear_loader_variables` removes LD_LIBRARY_PATH and LD_PRELOAD.
+
+// Starts the command and gives its process id, for WaitForExit, or -1. `input` and `output` may be
+// null; they hold the child's descriptor (0 and 1, say) and receive this process's end of a pipe to
+// it, or -1 when nothing was started.
+int SpawnCommand(const std::string& command_line, bool clear_loader_variables, int* input,
+                 int* output, const std::vector<std::string>& environment_edits = {});
+
+// Waits for the command's end; `output` becomes what it wrote. Gives the exit code, or -1 when it
+// was not started or a signal ended it.
+int RunCommandCaptureOutput(std::string& output, const std::string& command_line,
+                            bool clear_loader_variables = false,
+                            const std::vector<std::string>& environment_edits = {});
+
+}  // namespace Common

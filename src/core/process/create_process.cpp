@@ -1,0 +1,247 @@
+#include "core/process/create_process.h"
+
+#include <fcntl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstdlib>
+#include <string_view>
+#include <utility>
+
+#include "core/common/safe_assert.h"
+#include "core/common/safe_close.h"
+
+namespace Common {
+namespace {
+
+constexpr char kReportVariable[] = "QUORVAN_ERROR_REPORT_FILE";
+
+// A descriptor of this process, closed with this object.
+class Descriptor {
+public:
+    explicit Descriptor(int value) : value_(value) {}
+    Descriptor(Descriptor&& other) : value_(other.Release()) {}
+    ~Descriptor() {
+        if (value_ != -1) SafeClose(value_);
+    }
+
+    int Get() const { return value_; }
+    int Release() { return std::exchange(value_, -1); }
+
+    // The same file under a free number above the given one.
+    Descriptor CopyAbove(int number) const {
+        return Descriptor(fcntl(value_, F_DUPFD_CLOEXEC, number + 1));
+    }
+
+private:
+    int value_;
+};
+
+struct Pipe {
+    bool IsOpen() const { return child_end.Get() != -1 && caller_end.Get() != -1; }
+
+    Descriptor child_end, caller_end;
+};
+
+Pipe MakePipe(bool child_writes, int above) {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) return {Descriptor(-1), Descriptor(-1)};
+    const Descriptor reading(ends[0]), writing(ends[1]);
+    return {(child_writes ? writing : reading).CopyAbove(above),
+            (child_writes ? reading : writing).CopyAbove(above)};
+}
+
+// ---- The environment: variables are "NAME=VALUE", edits that or a bare "NAME" ----
+
+std::string_view GetName(std::string_view edit) { return edit.substr(0, edit.find('=')); }
+bool HasValue(std::string_view edit) { return edit.find('=') != edit.npos; }
+
+auto FindEdit(std::vector<std::string>& edits, std::string_view name) {
+    return std::find_if(edits.begin(), edits.end(),
+                        [&](const std::string& edit) { return GetName(edit) == name; });
+}
+
+void AddEdit(std::vector<std::string>& edits, const std::string& edit) {
+    const auto known = FindEdit(edits, GetName(edit));
+    if (known != edits.end())
+        *known = edit;
+    else if (!GetName(edit).empty())
+        edits.push_back(edit);
+}
+
+std::vector<std::string> EditEnvironment(std::vector<std::string> edits) {
+    std::vector<std::string> environment;
+    for (char** variable = environ; variable && *variable; ++variable) {
+        if (!HasValue(*variable)) continue;
+        const auto edit = FindEdit(edits, GetName(*variable));
+        if (edit == edits.end())
+            environment.emplace_back(*variable);
+        else if (HasValue(*edit))
+            environment.push_back(*edit);
+    }
+    for (const std::string& edit : edits) {
+        const bool is_used = std::count(environment.begin(), environment.end(), edit) > 0;
+        if (HasValue(edit) && !is_used) environment.push_back(edit);
+    }
+    return environment;
+}
+
+// ---- The child ----
+
+// The files that may be the program, in the order of the search.
+std::vector<std::string> GetCandidates(const std::string& program) {
+    if (program.find('/') != program.npos) return {program};
+    char standard_path[256] = "";
+    confstr(_CS_PATH, standard_path, sizeof standard_path);
+    const char* path = std::getenv("PATH");
+    const std::string folders = path ? path : std::string(":") + standard_path;
+
+    std::vector<std::string> candidates;
+    for (size_t start = 0; start < folders.size();) {
+        const size_t end = std::min(folders.find(':', start), folders.size());
+        const std::string folder = folders.substr(start, end - start);
+        candidates.push_back(folder.empty() ? program : folder + "/" + program);
+        start = end + 1;
+    }
+    return candidates;
+}
+
+// Null-terminated, as execve takes them.
+std::vector<char*> GetPointers(std::vector<std::string>& texts) {
+    std::vector<char*> pointers;
+    for (std::string& text : texts) pointers.push_back(text.data());
+    pointers.push_back(nullptr);
+    return pointers;
+}
+
+// Returns when no candidate could be run.
+void ExecWithPathSearch(const std::vector<std::string>& candidates, char* const* arguments,
+                        char* const* environment) {
+    for (const std::string& candidate : candidates) {
+        execve(candidate.c_str(), arguments, environment);
+        switch (errno) {
+            case ENOENT:
+            case ENODEV:
+            case ENOTDIR:
+            case ETIMEDOUT:
+            case ESTALE:
+            case EACCES:
+                break;  // another folder may have it
+            default:
+                return;
+        }
+    }
+}
+
+// Gives the child its descriptors; all others close with the exec.
+bool Connect(const std::map<int, int>& sources) {
+    if (close_range(3, ~0U, CLOSE_RANGE_CLOEXEC) != 0) return false;
+    for (const auto& [descriptor, source] : sources)
+        if (dup2(source, descriptor) == -1) return false;
+    return true;
+}
+
+void UnblockSignals() {
+    sigset_t signals;
+    sigfillset(&signals);
+    pthread_sigmask(SIG_UNBLOCK, &signals, nullptr);
+}
+
+}  // namespace
+
+Process::~Process() {
+    if (wait_required_ && child_ != -1) {
+        SAFE_ASSERT(!"Wait() method is not called");
+        Wait();
+    }
+    if (!report_file_.empty()) unlink(report_file_.c_str());
+}
+
+void Process::SetEnvironmentVariable(const std::string& edit) { AddEdit(environment_edits_, edit); }
+
+void Process::AddRedirection(int Fd, int* NewFd, bool child_writes) {
+    SAFE_ASSERT(NewFd);
+    SAFE_ASSERT(Fd >= 0);
+    if (!NewFd) return;
+    *NewFd = -1;
+    if (Fd >= 0) redirections_.try_emplace(Fd, Redirection{NewFd, child_writes});
+}
+
+std::vector<std::string> Process::MakeEnvironment() {
+    std::vector<std::string> edits = environment_edits_;
+    if (create_error_report_ && report_file_.empty()) {
+        std::string name = "/tmp/.quorvan_report.XXXXXX";
+        const Descriptor file(mkostemp(name.data(), O_CLOEXEC));
+        if (file.Get() != -1) report_file_ = name;
+    }
+    if (!report_file_.empty())
+        AddEdit(edits, std::string(kReportVariable) + "=" + report_file_);
+    else if (std::getenv(kReportVariable))
+        AddEdit(edits, kReportVariable);  // that file is for the report of this process
+    return EditEnvironment(std::move(edits));
+}
+
+int Process::Start() {
+    if (child_ != -1) {
+        SAFE_ASSERT(!"process already running");
+        return child_;
+    }
+    if (command_line_.empty() == arguments_.empty()) {
+        SAFE_ASSERT(!"both cmdline and args is set or empty");
+        return -1;
+    }
+
+    // The child may not allocate, since another thread's lock on the heap stays locked there. So
+    // all that it reads is made before the fork.
+    std::vector<std::string> arguments = arguments_;
+    if (arguments.empty()) arguments = {"/bin/bash", "-c", command_line_};
+    std::vector<std::string> environment = MakeEnvironment();
+    const std::vector<std::string> candidates = GetCandidates(arguments[0]);
+    const std::vector<char*> argument_pointers = GetPointers(arguments);
+    const std::vector<char*> environment_pointers = GetPointers(environment);
+
+    // The child's sources lie above all that it connects, or one would replace another's source.
+    const int highest = std::max(2, redirections_.empty() ? 0 : redirections_.rbegin()->first);
+    std::map<int, int> sources;  // by the descriptor in the child
+    std::map<int, Pipe> pipes;
+    for (const auto& [descriptor, redirection] : redirections_) {
+        Pipe pipe = MakePipe(redirection.child_writes, highest);
+        if (!pipe.IsOpen()) return -1;
+        sources[descriptor] = pipe.child_end.Get();
+        pipes.emplace(descriptor, std::move(pipe));
+    }
+    const Descriptor null = Descriptor(open("/dev/null", O_RDWR | O_CLOEXEC)).CopyAbove(highest);
+    if (!keep_standard_streams_)
+        for (const int stream : {0, 1, 2}) sources.try_emplace(stream, null.Get());
+
+    const pid_t child = fork();
+    if (child == 0) {
+        if (Connect(sources)) {
+            UnblockSignals();
+            ExecWithPathSearch(candidates, argument_pointers.data(), environment_pointers.data());
+        }
+        _exit(127);
+    }
+    if (child == -1) return -1;
+
+    for (auto& [descriptor, pipe] : pipes)
+        *redirections_.at(descriptor).NewFd = pipe.caller_end.Release();
+    return child_ = child;
+}
+
+int Process::Wait() { return WaitForExit(std::exchange(child_, -1)); }
+
+int WaitForExit(int process_id) {
+    if (process_id == -1) return -1;  // would wait for any child
+    int status;
+    int result;
+    do {
+        result = waitpid(process_id, &status, 0);
+    } while (result == -1 && errno == EINTR);
+    return result == process_id && WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+}  // namespace Common
