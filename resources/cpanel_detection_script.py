@@ -1,0 +1,20 @@
+#!/usr/sbin/quorpsh
+"""Prints the application identifier of cPanel if installed, here or in a container."""
+
+import argparse
+import os
+import re
+import sys
+
+parser = argparse.ArgumentParser()
+parser.add_argument("--container_id", dest="cont_id", help="ID of a VZ container to check")
+cont_id = parser.parse_args().cont_id
+
+# The identifier becomes part of a path, so nothing else than one may pass.
+if cont_id is not None and not re.fullmatch("[0-9A-Za-z][0-9A-Za-z_-]*", cont_id):
+    sys.exit()
+
+# An entry that is a link counts as well: where it leads is known only inside the container.
+root = "" if cont_id is None else "/vz/root/{}".format(cont_id)
+if os.path.lexists(root + "/usr/local/cpanel/version"):
+    print("8F0372E1-9FED-42C3-8F8D-664FDD223C5E")

@@ -1,0 +1,50 @@
+#!/usr/sbin/quorpsh
+"""Prints the application identifier of Plesk if installed, here or in a container."""
+
+import argparse
+import http.client
+import os
+import re
+import ssl
+import subprocess
+import sys
+import urllib.parse
+
+parser = argparse.ArgumentParser()
+parser.add_argument("--container_id", dest="cont_id", help="ID of a VZ container to check")
+cont_id = parser.parse_args().cont_id
+
+# The identifier becomes part of a shell command, so nothing else than one may pass.
+if cont_id is not None and not re.fullmatch("[0-9A-Za-z][0-9A-Za-z_-]*", cont_id):
+    sys.exit()
+
+# The agent's own libraries are not for the panel's programs.
+os.environ.pop("LD_PRELOAD", None)
+if cont_id is None:
+    os.environ.pop("LD_LIBRARY_PATH", None)
+
+
+def succeeds(command):
+    return subprocess.run(command, shell=True, capture_output=True).returncode == 0
+
+
+def serves_check_page():
+    context = ssl.create_default_context()
+    context.check_hostname = False
+    context.verify_mode = ssl.CERT_NONE  # panels sign their own certificates
+    connection = http.client.HTTPSConnection("localhost", 8443, timeout=60, context=context)
+    form = {"challenge": "hostdeck agent: is this the Plesk control panel?"}
+    headers = {"Content-Type": "application/x-www-form-urlencoded"}
+    try:
+        connection.request("POST", "/check-plesk.php", urllib.parse.urlencode(form), headers)
+        return connection.getresponse().status == 200
+    except (OSError, http.client.HTTPException):
+        return False
+
+
+if cont_id is None:
+    found = succeeds("plesk version") and serves_check_page()
+else:
+    found = succeeds("vzctl exec {} plesk version".format(cont_id))
+if found:
+    print("7D420DD3-F162-4036-98EC-B56C283A57DB")

@@ -1,0 +1,182 @@
+#include "core/xml/xml_writer.h"
+
+#include <unicode/utf16.h>
+#include <unicode/utf8.h>
+
+#include <algorithm>
+
+#include "core/xml/binary_xml.h"
+#include "core/xml/xml_lexer.h"
+
+namespace Common {
+namespace {
+
+// Characters that no XML text may hold as they are; half a surrogate pair is none at all.
+bool IsForbidden(UChar32 c) {
+    return (c < ' ' && c != '\t' && c != '\n' && c != '\r') || U_IS_SURROGATE(c) || c == 0xFFFE ||
+           c == 0xFFFF;
+}
+
+void AppendUtf8(std::string& out, UChar32 c) {
+    char bytes[U8_MAX_LENGTH];
+    size_t length = 0;
+    U8_APPEND_UNSAFE(bytes, length, c);
+    out.append(bytes, length);
+}
+
+template <class Visitor>
+void ForEachCodePoint(std::u16string_view text, Visitor visit) {
+    for (size_t i = 0; i < text.size();) {
+        UChar32 c;
+        U16_NEXT(text.data(), i, text.size(), c);
+        visit(c, i == text.size());
+    }
+}
+
+bool FitsCdata(std::u16string_view text) {
+    if (text.find(u'\n') == text.npos || text.find(u"]]>") != text.npos) return false;
+    bool fits = true;
+    ForEachCodePoint(text, [&](UChar32 c, bool) { fits &= !IsForbidden(c) && c != '\r'; });
+    return fits;
+}
+
+void AppendCdata(std::string& out, std::u16string_view text) {
+    out += "<![CDATA[";
+    ForEachCodePoint(text, [&](UChar32 c, bool) {
+        if (c == '\n') out += '\r';
+        AppendUtf8(out, c);
+    });
+    out += "]]>";
+}
+
+// Writes the text so that its white space comes back, too: readers join what stands plainly.
+void EscapeXmlText(std::string& out, std::u16string_view text, bool attribute) {
+    if (!attribute && FitsCdata(text)) return AppendCdata(out, text);
+    bool after_space = true;
+    ForEachCodePoint(text, [&](UChar32 c, bool last) {
+        const bool plain_space = c == ' ' && !after_space && !last;
+        after_space = plain_space;
+        if (plain_space)
+            out += ' ';
+        else if (c <= ' ' || IsForbidden(c))
+            out += "&#" + std::to_string(c) + ';';
+        else if (c == '<')
+            out += "&lt;";
+        else if (c == '&')
+            out += "&amp;";
+        else if (c == '"' && attribute)
+            out += "&quot;";
+        else if (c == '>' && !attribute && out.ends_with("]]"))
+            out += "&gt;";
+        else
+            AppendUtf8(out, c);
+    });
+}
+
+class XmlFormatter {
+public:
+    explicit XmlFormatter(unsigned flags) : flags_(flags) {}
+
+    std::string Format(const xml_tag& root) {
+        if (flags_ & XML_SAVE_BOM) out_ += "\xEF\xBB\xBF";
+        if (!(flags_ & XML_SAVE_NO_DECLARATION))
+            out_ += "<?xml version=\"1.0\" encoding=\"UTF-8\" ?>\r\n";
+        WriteTag(root, 0, false);
+        out_ += "\r\n";
+        return std::move(out_);
+    }
+
+private:
+    void WriteTag(const xml_tag& tag, int depth, bool preserve_space) {
+        if (tag.Name == kCommentName) return WriteComment(tag.Text[0]);
+        if (depth == kMaxXmlDepth) throw Error(Messages::InvalidUsage).With("tag", tag.Name);
+
+        out_ += '<';
+        WriteName(tag.Name);
+        for (const auto& [name, value] : tag.Attributes) {
+            out_ += ' ';
+            WriteName(name);
+            out_ += "=\"";
+            EscapeXmlText(out_, value, true);
+            out_ += '"';
+        }
+
+        if (tag.GetAttribute("xml:space") == u"preserve") preserve_space = true;
+        const bool indent = flags_ & XML_SAVE_INDENT && !preserve_space;
+        if (tag.Children.empty() && !(indent && depth == 0)) {
+            if (tag.Text[0].empty()) {
+                out_ += indent ? " />" : "/>";
+                return;
+            }
+            out_ += '>';
+            EscapeXmlText(out_, tag.Text[0], false);
+        } else {
+            out_ += '>';
+            WriteContent(tag, depth, indent, preserve_space);
+        }
+        out_ += "</";
+        out_ += tag.Name;
+        out_ += '>';
+    }
+
+    // Line breaks stand for spaces next to children, and come back as such.
+    void WriteContent(const xml_tag& tag, int depth, bool indent, bool preserve_space) {
+        const auto break_line = [&](int tabs) {
+            out_ += "\r\n";
+            if (indent) out_.append(tabs, '\t');
+        };
+        for (size_t i = 0; i < tag.Text.size(); ++i) {
+            std::u16string_view text = tag.Text[i];
+            const bool last = i + 1 == tag.Text.size();
+            // A break between a start tag and a child would be no space.
+            const bool only_space = i == 0 && text.size() == 1 && !indent;
+            bool break_before = indent, break_after = indent;
+            if (!preserve_space && !last && !only_space && text.ends_with(u' ')) {
+                text.remove_suffix(1);
+                break_after = true;
+            }
+            if (!preserve_space && i > 0 && text.size() > 1 && text.starts_with(u' ')) {
+                text.remove_prefix(1);
+                break_before = true;
+            }
+            if (break_before && !text.empty()) break_line(depth + 1);
+            EscapeXmlText(out_, text, false);
+            if (break_after) break_line(last ? depth : depth + 1);
+            if (!last) WriteTag(*tag.Children[i], depth + 1, preserve_space);
+        }
+    }
+
+    void WriteName(const std::string& name) {
+        if (!IsXmlName(name)) throw Error(Messages::InvalidUsage).With("name", name);
+        out_ += name;
+    }
+
+    void WriteComment(std::u16string_view text) {
+        out_ += "<!-- ";
+        ForEachCodePoint(text, [&](UChar32 c, bool) {
+            if (c == '\n') out_ += '\r';
+            if (c == '-' && out_.back() == '-') AppendUtf8(out_, 0x200B);  // "--" would end it
+            AppendUtf8(out_, IsForbidden(c) ? 0xFFFD : c);
+        });
+        out_ += " -->";
+    }
+
+    const unsigned flags_;
+    std::string out_;
+};
+
+}  // namespace
+
+void SaveXml(const xml_tag* root, o_file& out, unsigned flags) {
+    if (!root) return;
+    try {
+        const std::string document =
+            flags & XML_SAVE_BINARY ? FormatBinaryXml(*root) : XmlFormatter(flags).Format(*root);
+        Write(out, document.data(), document.size());
+        out.Flush();
+    } catch (const Error& error) {
+        out.SetError(error);
+    }
+}
+
+}  // namespace Common

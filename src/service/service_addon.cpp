@@ -1,0 +1,126 @@
+#include "service/service_addon.h"
+
+#include <atomic>
+#include <mutex>
+
+#include "agent/service.h"
+#include "core/common/component_registry.h"
+#include "core/common/exception.h"
+#include "core/common/tracing.h"
+#include "core/threads/thread_pool.h"
+#include "service/addon_impl.h"
+#include "service/messages.h"
+
+namespace VizOdiziv {
+namespace {
+
+class AddonLifeCycle final : public Core::ServiceAddOnLifeCycle, public Core::ServerStatusHandler {
+public:
+    AddonLifeCycle(Core::ServerEnvironment& environment, const std::string& name,
+                   std::unique_ptr<ServiceLifeCycleHandler> handler)
+        : environment_(environment), name_(name), handler_(std::move(handler)) {}
+    ~AddonLifeCycle() override;
+
+    Common::Error Start() override;
+    bool IsStarted() override { return started_; }
+    Common::Error Stop() override;
+
+    void OnServerStatusChanged(uint32_t status) override;
+
+private:
+    void StartWorker();
+    void StopWorker();
+
+    Core::ServerEnvironment& environment_;
+    const std::string name_;
+    const std::unique_ptr<ServiceLifeCycleHandler> handler_;
+    std::atomic<bool> started_ = false;
+
+    std::mutex mutex_;                                // held until a worker has started or ended
+    std::shared_ptr<Common::ThreadAccessor> worker_;  // from its start until it is asked to stop
+};
+
+// What the application throws must not end the agent.
+template <class Call>
+void TraceFailure(const Call& call) {
+    try {
+        call();
+    } catch (...) {
+        Common::TraceErrorAtLevel4(Common::ConvertAnyExceptionToError());
+    }
+}
+
+AddonLifeCycle::~AddonLifeCycle() {
+    if (started_) Common::TraceErrorAtLevel4(Stop());
+    StopWorker();
+}
+
+Common::Error AddonLifeCycle::Start() {
+    if (const Common::Error error = environment_.RegisterStatusHandler(Common::Here(), *this))
+        return Common::Error(Messages::CannotStartLifeCycle, name_)
+            .With("TraceLevel", 1)
+            .AddReason(error);
+    started_ = true;
+    return {};
+}
+
+Common::Error AddonLifeCycle::Stop() {
+    started_ = false;
+    StopWorker();
+    if (const Common::Error error = environment_.UnregisterStatusHandler(Common::Here(), *this))
+        return Common::Error(Messages::CannotStopLifeCycle, name_)
+            .With("TraceLevel", 1)
+            .AddReason(error);
+    return {};
+}
+
+void AddonLifeCycle::OnServerStatusChanged(uint32_t status) {
+    if (status == Core::ServerRuns) StartWorker();
+    if (status == Core::ServerStops) StopWorker();
+}
+
+void AddonLifeCycle::StartWorker() {
+    const std::lock_guard lock(mutex_);
+    if (worker_) return;
+    const auto run = [](void* handler) -> uint32_t {
+        TraceFailure([&] { static_cast<ServiceLifeCycleHandler*>(handler)->OnInitialized(); });
+        return 0;
+    };
+    worker_ = Common::CreateThread(run, handler_.get());
+}
+
+void AddonLifeCycle::StopWorker() {
+    const std::lock_guard lock(mutex_);
+    if (!worker_) return;
+    TraceFailure([&] { handler_->RequestStop(); });
+    worker_->Wait();
+    worker_.reset();
+}
+
+class Addon final : public Core::ServiceAddOn, public Core::AddonImpl {
+public:
+    Addon(std::unique_ptr<ServiceLifeCycleHandlerFactory> factory, const std::string& description)
+        : AddonImpl(description), factory_(std::move(factory)) {
+        RegisterInterface<Core::ServiceAddOn>(*this);
+    }
+
+    std::shared_ptr<Core::ServiceAddOnLifeCycle> CreateLifeCycle(
+        Core::ComponentContainer& components) override {
+        auto& environment = Common::GetComponentByType<Core::ServerEnvironment>(
+            components, Core::kServerEnvironmentId);
+        return std::make_shared<AddonLifeCycle>(environment, GetDescription() + "LifeCycle",
+                                                factory_->Create(components));
+    }
+
+private:
+    const std::unique_ptr<ServiceLifeCycleHandlerFactory> factory_;
+};
+
+}  // namespace
+
+std::unique_ptr<Core::Addon> CreateServiceAddon(
+    std::unique_ptr<ServiceLifeCycleHandlerFactory> factory, const std::string& description) {
+    return std::make_unique<Addon>(std::move(factory), description);
+}
+
+}  // namespace VizOdiziv
