@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <string>
 #include <utility>
 
 namespace Common {
@@ -25,5 +26,9 @@ public:
 private:
     int number_;
 };
+
+// A path to what is open, whatever has become of its name; without a descriptor there is nothing.
+inline std::string PathOf(int descriptor) { return "/proc/self/fd/" + std::to_string(descriptor); }
+inline std::string PathOf(const Descriptor& open) { return PathOf(open.Get()); }
 
 }  // namespace Common

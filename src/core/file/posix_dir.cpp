@@ -13,11 +13,13 @@
 #include <filesystem>
 
 #include "agent/file_access.h"
+#include "core/file/backup.h"
 #include "core/file/file_error.h"
 #include "core/file/file_name.h"
 #include "core/file/file_system_name.h"
 #include "core/file/posix_file.h"
 #include "core/file/posix_iterator.h"
+#include "core/file/restore.h"
 
 namespace Common {
 namespace {
@@ -39,9 +41,6 @@ const std::string& NativeNameOf(const file_identifier& entry) {
 int LinkFlag(i_dir::iterator& entry) {
     return entry.GetType() == EntryType::SymLink ? 0 : O_NOFOLLOW;
 }
-
-// A path to what is open, whatever has become of its name; without a descriptor there is nothing.
-std::string PathOf(const Descriptor& open) { return "/proc/self/fd/" + std::to_string(open.Get()); }
 
 // A file that grows beyond the size limit then fails to, instead of ending the process.
 void IgnoreFileSizeSignal() {
@@ -168,8 +167,16 @@ std::unique_ptr<rio_file> posix_dir::OpenIO(const file_identifier& entry, uint8_
 
 std::unique_ptr<rio_file> posix_dir::Create(const String& name, uint8_t share_mode,
                                             const AccessRights* rights) {
-    auto file = Open(GetPath(name), O_RDWR | O_CREAT | O_TRUNC, share_mode,
-                     rights ? rights->unix_permissions : 0644);
+    return CreateFile(name, 0, share_mode, rights ? rights->unix_permissions : 0644);
+}
+
+std::unique_ptr<posix_file> posix_dir::CreatePrivate(const String& name) {
+    return CreateFile(name, O_NOFOLLOW, kExclusive, 0600);
+}
+
+std::unique_ptr<posix_file> posix_dir::CreateFile(const String& name, int flags, uint8_t share_mode,
+                                                  uint32_t mode) {
+    auto file = Open(GetPath(name), flags | O_RDWR | O_CREAT | O_TRUNC, share_mode, mode);
     if (!file) {
         const Error error = TakeError();
         const bool is_unspecific = error.GetCode() == Messages::CannotOpenFile.code;
@@ -285,6 +292,17 @@ void posix_dir::GetDriveSize(uint64_t& total, uint64_t& free, uint64_t& availabl
     available = status.f_bavail * block_size;
 }
 
+void posix_dir::EnableNotification(std::shared_ptr<NotificationSink> sink) {
+    SetError({});
+    if (!sink) return notification_.reset();
+    if (!notification_) notification_ = std::make_unique<posix_notification>(path_, OpenSelf());
+    SetError(notification_->Enable(std::move(sink)));
+}
+
+void posix_dir::RearmNotification() {
+    if (notification_) notification_->Rearm();
+}
+
 // Runs a system call on paths and keeps its outcome. A name without a path is a failure.
 template <class Call, class... Paths>
 void posix_dir::Change(const RaisedText& failure, Call call, const Paths&... paths) {
@@ -345,17 +363,25 @@ void posix_dir::SetAccessRights(const String& name, const AccessRights& rights) 
     SetUnixPermissions(name, rights.unix_permissions);
 }
 
+Descriptor posix_dir::OpenPath(const std::string& path) {
+    if (path.empty()) return Descriptor();
+    Descriptor entry(open(Reach(path).path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    if (!entry) SetError(MakeFileError(Messages::CannotReadFile, path));
+    return entry;
+}
+
+Descriptor posix_dir::OpenEntry(const String& name) {
+    const std::string path = GetPath(name);
+    // The directory itself is entered as by every other operation.
+    return OpenPath(path == path_ ? path + "/." : path);
+}
+
 // Opens an entry for changes by calls that would follow a link; a link itself is refused. What is
 // put in the place of the entry later is not changed.
 Descriptor posix_dir::OpenChangeable(const std::string& path) {
-    if (path.empty()) return Descriptor();
-    Descriptor entry(open(Reach(path).path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    Descriptor entry = OpenPath(path);
     struct stat status;
-    if (!entry || fstat(entry.Get(), &status) != 0) {
-        SetError(MakeFileError(Messages::CannotReadFile, path));
-        return Descriptor();
-    }
-    if (S_ISLNK(status.st_mode)) {
+    if (entry && fstat(entry.Get(), &status) == 0 && S_ISLNK(status.st_mode)) {
         SetError(Error(Messages::NotSupported));
         return Descriptor();
     }
@@ -377,6 +403,10 @@ void posix_dir::IOCTL(IoctlRequest& request) {
             return FindDevice(static_cast<GsypIoctlRequest&>(request));
         case IoctlRequest("GFST").tag:
             return FindFileSystem(static_cast<GfstIoctlRequest&>(request));
+        case IoctlRequest("BKUP").tag:
+            return SetError(PosixBackupEntry(*this, static_cast<BkupIoctlRequest&>(request)));
+        case IoctlRequest("RSTR").tag:
+            return SetError(PosixRestoreEntry(*this, static_cast<RstrIoctlRequest&>(request)));
         default:
             return SetError(Error(Messages::NotSupported));
     }

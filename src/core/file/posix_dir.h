@@ -4,6 +4,7 @@
 
 #include "core/file/dir.h"
 #include "core/file/posix_descriptor.h"
+#include "core/file/posix_notification.h"
 
 namespace Common {
 
@@ -87,6 +88,8 @@ public:
     bool IsSeparator(char16_t c) override { return c == u'/'; }
     char16_t GetSeparator() override { return u'/'; }
     bool IsPosixDir() override { return true; }
+    void EnableNotification(std::shared_ptr<NotificationSink> sink) override;
+    void RearmNotification() override;
 
     std::unique_ptr<o_file> OpenO(const String& name, uint8_t share_mode) override;
     std::unique_ptr<o_file> OpenO(i_dir::iterator& entry, uint8_t share_mode) override;
@@ -99,6 +102,14 @@ public:
     std::unique_ptr<rio_file> Create(const String& name, uint8_t share_mode,
                                      const AccessRights* rights) override;
     void CreateDir(const String& name, const AccessRights* rights) override;
+
+    // Create for a file that only its owner can open and that stays locked while it is open. A
+    // symbolic link in its place is an error; a file that is there keeps its mode.
+    std::unique_ptr<posix_file> CreatePrivate(const String& name);
+
+    // Opens an entry, also a symbolic link itself, not to read it but to name it in system calls,
+    // whatever becomes of its path.
+    Descriptor OpenEntry(const String& name);
 
     void Remove(const String& name) override;
     void RemoveDir(const String& name) override;
@@ -129,8 +140,12 @@ private:
     std::unique_ptr<i_dir> MakeDir(const std::string& path);
     std::unique_ptr<i_dir::iterator> MakeSelfIterator(const std::string& path);
 
+    std::unique_ptr<posix_file> CreateFile(const String& name, int flags, uint8_t share_mode,
+                                           uint32_t mode);
+
     template <class Call, class... Paths>
     void Change(const RaisedText& failure, Call call, const Paths&... paths);
+    Descriptor OpenPath(const std::string& path);
     Descriptor OpenChangeable(const std::string& path);
     void SetTimes(const StmeIoctlRequest& request);
     void FindDevice(GsypIoctlRequest& request);
@@ -139,6 +154,7 @@ private:
     const std::string path_;  // absolute, in the file system's encoding
     const size_t named_length_;
     String path_text_;  // for GetDirPath, once it was asked
+    std::unique_ptr<posix_notification> notification_;
 };
 
 }  // namespace Common

@@ -81,6 +81,8 @@ public:
 
     void IOCTL(IoctlRequest& request) override;
 
+    int GetDescriptor() const { return descriptor_; }
+
 private:
     uint64_t SeekFrom(int origin, int64_t distance, Here here = {});
     void LockRange(short type, uint64_t start, uint64_t length, bool wait);

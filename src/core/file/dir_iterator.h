@@ -1,0 +1,67 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "core/file/dir.h"
+
+namespace Common {
+
+// Walks a directory tree depth first, one entry a step. Directories that can't be opened or listed
+// are passed over; a listing that breaks off leaves its error here, and the walk goes on.
+//
+//     FilesIterator files(root);
+//     i_dir* directory;
+//     String name;
+//     while (files.Next(directory, name)) ...
+class FilesIterator final : public file_object {
+public:
+    struct Options {
+        bool hides_directories = false;
+        bool reports_root = false;  // as the first step, unless directories are hidden
+        std::function<bool(EntryType)> enters = IsListed;
+    };
+
+    // The root must outlive this object.
+    explicit FilesIterator(i_dir& root) : FilesIterator(root, Options()) {}
+    FilesIterator(i_dir& root, Options options) : root_(root), options_(std::move(options)) {}
+
+    // Goes to the next entry: a file as its directory and its name, a directory as itself without a
+    // name. The directory is valid until the walk leaves it. False at the end; the next call begins
+    // anew.
+    bool Next(i_dir*& directory, String& name);
+    bool Advance();
+
+    // Leaves out what is left of the current directory: after a directory was reported, all of it.
+    void SkipDir() { skips_ = true; }
+    void Reset();
+
+    // Where the walk stands. There is no entry right after a directory was entered.
+    i_dir* GetDir();
+    i_dir::iterator* GetCurrentIterator();
+
+    // The path from the root to the current entry, with the root's separator. False when the walk
+    // stands nowhere.
+    bool GetRelativePath(String& path);
+
+    // Goes to the entry of that path: the next step gives what follows the file, or the first entry
+    // of the directory. False when there is none; the walk then begins anew.
+    bool SetRelativePath(const String& path);
+
+private:
+    struct Level {
+        std::unique_ptr<i_dir> directory;
+        std::unique_ptr<i_dir::iterator> entry;  // none before the first step
+    };
+
+    bool EnterRoot(Here here = {});
+    bool StepWithin(Level& level);
+    bool FindPath(const String& path);
+
+    i_dir& root_;
+    const Options options_;
+    std::vector<Level> levels_;  // from the root to the current directory
+    bool skips_ = false;
+};
+
+}  // namespace Common

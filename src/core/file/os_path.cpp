@@ -1,0 +1,105 @@
+#include "core/file/os_path.h"
+
+#include <filesystem>
+
+#include "core/common/module_path.h"
+#include "core/file/file_name.h"
+#include "core/file/posix_dir.h"
+#include "core/file/utils.h"
+
+namespace Common {
+namespace {
+
+void ThrowErrorOf(file_object& object) {
+    if (object.HasError()) throw object.TakeError();
+}
+
+String GetPathOf(i_dir& directory) {
+    String path = directory.GetDirPath();
+    ThrowErrorOf(directory);
+    return path;
+}
+
+}  // namespace
+
+String GetExecutablePath() {
+    std::error_code error;
+    return FromFileSystemName(std::filesystem::read_symlink("/proc/self/exe", error));
+}
+
+String GetModuleDirectory() { return ExtractDirectory(FromFileSystemName(GetModuleFilePath())); }
+
+String ExtractDirectory(const String& path) { return path.substr(0, path.rfind(u'/')); }
+String ExtractFileName(const String& path) { return path.substr(path.rfind(u'/') + 1); }
+
+String JoinPath(const String& directory, const String& name) {
+    return directory.ends_with(u'/') ? directory + name : directory + u'/' + name;
+}
+
+std::unique_ptr<rio_dir> OpenDirectoryByPath(const String& path) {
+    const auto current = OpenCurrentDirectory();
+    auto directory = current->OpenDir(path);
+    ThrowErrorOf(*current);
+    return directory;
+}
+
+std::unique_ptr<i_dir> OpenSpecialDirectoryById(uint32_t id) {
+    const auto current = OpenCurrentDirectory();
+    auto directory = current->OpenSpecialDir(id);
+    ThrowErrorOf(*current);
+    return directory;
+}
+
+String GetDirectoryPath(const String& path) { return GetPathOf(*OpenDirectoryByPath(path)); }
+String GetSpecialDirectoryPath(uint32_t id) { return GetPathOf(*OpenSpecialDirectoryById(id)); }
+
+String QueryDirectoryFullPathByID(KnownDirectory id) {
+    switch (id) {
+        case KnownDirectory::Module:
+            return GetModuleDirectory();
+        case KnownDirectory::Working:
+            return GetDirectoryPath(u".");
+        case KnownDirectory::Temporary:
+            return GetSpecialDirectoryPath(kTemporaryDirectory);
+        case KnownDirectory::State:
+            return GetSpecialDirectoryPath(kStateDirectory);
+        case KnownDirectory::ProductState:
+            return JoinPath(GetSpecialDirectoryPath(kStateDirectory),
+                            Format(Messages::ProductFolder));
+        case KnownDirectory::Executable:
+            return ExtractDirectory(GetExecutablePath());
+        case KnownDirectory::Home:
+            return GetSpecialDirectoryPath(kHomeDirectory);
+        case KnownDirectory::ProductHome:
+            return JoinPath(GetSpecialDirectoryPath(kHomeDirectory),
+                            Format(Messages::ProductFolder));
+    }
+    throw Error(0x25E0001);
+}
+
+bool DirectoryExist(const String& path) {
+    try {
+        const auto directory = OpenDirectoryByPath(path);
+        if (directory->GetSelfIterator()) return true;
+        const Error error = directory->TakeError();
+        if (error.GetCode() == Messages::FileNotFound.code ||
+            error.GetCode() == Messages::CannotOpenFile.code)
+            return false;
+        throw error;
+    } catch (const Error& error) {
+        throw Error(Messages::CannotStatDirectory).With("path", path).AddReason(error);
+    }
+}
+
+void CreateDirectory(const String& path) {
+    try {
+        const auto directory = OpenDirectoryByPath(path);
+        if (const Error error = MakeDirectoryTree(*directory)) throw error;
+        directory->GetSelfIterator();
+        ThrowErrorOf(*directory);
+    } catch (const Error& error) {
+        throw Error(Messages::CannotCreateDirectory).With("path", path).AddReason(error);
+    }
+}
+
+}  // namespace Common

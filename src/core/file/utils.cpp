@@ -1,0 +1,117 @@
+#include "core/file/utils.h"
+
+#include <vector>
+
+namespace Common {
+namespace {
+
+// Creates one directory; one that is there already is as good.
+Error CreateOne(rio_dir& directory) {
+    directory.CreateDir(u".");
+    Error error = directory.TakeError();
+    return error.FindByCode(Messages::FileExists.code) ? Error() : error;
+}
+
+Error CreateWithParents(rio_dir& directory) {
+    Error error = CreateOne(directory);
+    if (!error) return error;
+
+    const auto parent = directory.OpenDir(u"..");
+    directory.SetError({});
+    // The top of the name space has no parent around it.
+    if (!parent || parent->CompareDir(directory) != i_dir::Relation::Inside ||
+        parent->GetDirPath().empty())
+        return error;
+    error = CreateWithParents(*parent);
+    return error ? error : CreateOne(directory);
+}
+
+void KeepFirst(Error& first, Error next) {
+    if (!first) first = std::move(next);
+}
+
+bool IsUnlisted(EntryType type) { return IsDirectory(type) && !IsListed(type); }
+
+struct DoomedDir {
+    std::unique_ptr<rio_dir> directory;
+    bool is_emptied;  // or is not to be listed
+};
+
+// Removes the files of a directory and adds its directories to the list.
+void RemoveFiles(rio_dir& directory, std::vector<DoomedDir>& doomed, Error& error) {
+    const auto entry = directory.GetIterator();
+    if (!entry) return KeepFirst(error, directory.TakeError());
+
+    std::vector<String> files;  // not removed while the directory is being read
+    for (; entry->IsOk(); entry->Next()) {
+        const EntryType type = entry->GetType();
+        if (!IsDirectory(type)) {
+            files.push_back(entry->GetName());
+        } else if (type == EntryType::Directory || IsUnlisted(type)) {
+            if (auto inner = directory.OpenDir(*entry))
+                doomed.push_back({std::move(inner), IsUnlisted(type)});
+            else
+                KeepFirst(error, directory.TakeError());
+        }
+    }
+    Error end = entry->TakeError();
+    if (end.GetCode() != Messages::EndOfFile.code) KeepFirst(error, std::move(end));
+
+    for (const String& name : files) {
+        directory.Remove(name);
+        KeepFirst(error, directory.TakeError());
+    }
+}
+
+}  // namespace
+
+Error SimpleCopyFile(i_file* source, o_file* destination, size_t block_size, uint64_t* copied) {
+    if (copied) *copied = 0;
+    if (!source) return Error(Messages::CannotReadFile);
+    if (!destination) return Error(Messages::CannotWriteFile);
+
+    const auto block = std::make_unique_for_overwrite<char[]>(block_size);
+    size_t count;
+    do {
+        source->Read(block.get(), block_size, count);
+        if (source->HasError()) return source->TakeError();
+        if (count == 0) break;
+        Write(*destination, block.get(), count);
+        if (destination->HasError()) return destination->TakeError();
+        if (copied) *copied += count;
+    } while (count == block_size);
+    return {};
+}
+
+Error MakeDirectoryTree(rio_dir& directory) {
+    const bool exists = directory.GetSelfIterator() != nullptr;
+    directory.SetError({});
+    return exists ? Error() : CreateWithParents(directory);
+}
+
+Error RemoveDirectoryTree(rio_dir& root, TreeRemoval removal) {
+    const bool is_whole = removal == TreeRemoval::Whole;
+    const auto self = is_whole ? root.GetSelfIterator() : nullptr;
+    const bool is_unlisted = self && IsUnlisted(self->GetType());
+
+    // A list in place of recursion: users can nest directories without limit.
+    std::vector<DoomedDir> doomed;
+    doomed.push_back({root.OpenDir(u"."), is_unlisted});
+    Error error = root.TakeError();
+    if (!doomed.back().directory) return error;
+    while (!doomed.empty()) {
+        rio_dir& directory = *doomed.back().directory;
+        if (!std::exchange(doomed.back().is_emptied, true)) {
+            RemoveFiles(directory, doomed, error);
+            continue;
+        }
+        if (is_whole || doomed.size() > 1) {
+            directory.RemoveDir(u".");
+            KeepFirst(error, directory.TakeError());
+        }
+        doomed.pop_back();
+    }
+    return error;
+}
+
+}  // namespace Common

@@ -1,0 +1,111 @@
+#include "core/file/dir_iterator.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <sstream>
+
+#include "core/file/posix_folder.h"
+
+namespace Common {
+namespace {
+
+using testing::ElementsAre;
+
+class FilesIteratorTest : public PosixFolder {
+protected:
+    FilesIteratorTest() { Shell("mkdir -p a/b/c d; touch x a/y a/b/z a/b/c/w; ln -s a link"); }
+
+    // The path of each step below the folder; directories end in "/".
+    std::vector<std::string> Walk(FilesIterator& files) const {
+        std::vector<std::string> paths;
+        i_dir* directory;
+        String name;
+        while (files.Next(directory, name))
+            paths.push_back(Utf8FromUtf16(directory->GetDirPath() + name).substr(path_.size()));
+        return paths;
+    }
+    std::vector<std::string> Find(const std::string& options) const {
+        std::vector<std::string> paths;
+        std::istringstream output(Shell("find . " + options));
+        for (std::string line; std::getline(output, line);) paths.push_back(line.substr(1));
+        return paths;
+    }
+};
+
+TEST_F(FilesIteratorTest, VisitsWhatFindFinds) {
+    const std::string format = " -type d -printf '%p/\\n' -o -printf '%p\\n'";
+    const struct {
+        FilesIterator::Options options;
+        std::string find;
+    } cases[] = {
+        {{}, "-mindepth 1" + format},
+        {{.reports_root = true}, format},
+        {{.hides_directories = true, .reports_root = true}, "! -type d"},
+    };
+    for (const auto& c : cases) {
+        FilesIterator files(*dir_, c.options);
+        const auto paths = Walk(files);
+        EXPECT_THAT(paths, testing::UnorderedElementsAreArray(Find(c.find)));
+        EXPECT_TRUE(files.IsOk());
+        EXPECT_EQ(Walk(files), paths) << "after the end it begins anew";
+    }
+}
+
+TEST_F(FilesIteratorTest, LeavesADirectoryOut) {
+    FilesIterator files(*dir_);
+    std::vector<String> names;
+    while (files.Advance()) {
+        if (files.GetCurrentIterator())
+            names.push_back(files.GetCurrentIterator()->GetName());
+        else if (files.GetDir()->GetDirPath().ends_with(u"/b/"))
+            files.SkipDir();
+    }
+    EXPECT_THAT(names, testing::UnorderedElementsAre(u"x", u"y", u"link"));
+    EXPECT_EQ(files.GetDir(), nullptr);
+    EXPECT_EQ(files.TakeError().GetCode(), Messages::InvalidUsage.code);
+}
+
+TEST_F(FilesIteratorTest, GoesOnFromAPath) {
+    FilesIterator files(*dir_);
+    String path;
+    EXPECT_FALSE(files.GetRelativePath(path));
+    for (const char16_t* missing : {u"", u"/a", u"a//y", u"a/Y", u"x/y", u"link/y", u"a/"}) {
+        EXPECT_FALSE(files.SetRelativePath(missing)) << ToString(String(missing));
+        EXPECT_FALSE(files.GetRelativePath(path));
+    }
+
+    ASSERT_TRUE(files.SetRelativePath(u"a/b/c"));
+    EXPECT_TRUE(files.Advance());
+    EXPECT_TRUE(files.GetRelativePath(path));
+    EXPECT_EQ(path, u"a/b/c/w");
+
+    // From each file on, the walk is the rest of the whole walk.
+    files.Reset();
+    const auto all = Walk(files);
+    for (size_t i = 0; i < all.size(); ++i) {
+        if (all[i].ends_with('/')) continue;
+        ASSERT_TRUE(files.SetRelativePath(Utf16FromUtf8(all[i].substr(1)))) << all[i];
+        EXPECT_EQ(Walk(files), std::vector(all.begin() + i + 1, all.end()));
+    }
+}
+
+TEST_F(FilesIteratorTest, KeepsTheErrorOfABrokenListingAndGoesOn) {
+    FilesIterator files(*dir_);
+    const auto all = Walk(files);
+    ASSERT_TRUE(files.SetRelativePath(u"a/b/c/w"));
+    const int no_directory = open("/dev/null", O_RDONLY);
+    for (const auto& descriptor : std::filesystem::directory_iterator("/proc/self/fd")) {
+        std::error_code error;
+        if (std::filesystem::read_symlink(descriptor, error) == path_ + "/a/b/c")
+            dup2(no_directory, std::stoi(descriptor.path().filename()));
+    }
+    close(no_directory);
+
+    const auto last = std::ranges::find(all, "/a/b/c/w");
+    EXPECT_EQ(Walk(files), std::vector(last + 1, all.end()));
+    EXPECT_EQ(files.TakeError().GetCode(), Messages::CannotReadFile.code);
+}
+
+}  // namespace
+}  // namespace Common

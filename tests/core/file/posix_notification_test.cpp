@@ -1,0 +1,76 @@
+#include "core/file/posix_notification.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <functional>
+
+#include "core/file/posix_folder.h"
+#include "core/threads/thread.h"
+
+namespace Common {
+namespace {
+
+struct Sink : NotificationSink {
+    explicit Sink(std::function<void()> sink_action = [] {}) : action(std::move(sink_action)) {}
+    void OnChange(i_dir& directory) override {
+        path = directory.GetDirPath();
+        action();
+        ++changes;
+    }
+
+    const std::function<void()> action;
+    String path;
+    std::atomic<int> changes = 0;
+};
+
+class PosixNotification : public PosixFolder {
+protected:
+    // Changes the folder until that is noticed, which takes up to two looks.
+    bool ChangeUntil(const std::atomic<int>& count, int expected) const {
+        for (int i = 0; i < 500 && count < expected; ++i) {
+            Shell("touch x; rm x");
+            Sleep(10);
+        }
+        return count == expected;
+    }
+};
+
+TEST_F(PosixNotification, ReportsAChangeOnceUntilRearmed) {
+    const auto sink = std::make_shared<Sink>();
+    const auto second = std::make_shared<Sink>();
+    dir_->EnableNotification(sink);
+    EXPECT_TRUE(dir_->IsOk());
+    EXPECT_TRUE(ChangeUntil(sink->changes, 1));
+    EXPECT_EQ(sink->path, dir_->GetDirPath());
+
+    Shell("touch y");
+    dir_->RearmNotification();
+    EXPECT_TRUE(ChangeUntil(sink->changes, 2));
+
+    dir_->EnableNotification(second);
+    EXPECT_EQ(sink.use_count(), 1);
+    Shell("rm -r $PWD");
+    for (int i = 0; i < 500 && second->changes == 0; ++i) Sleep(10);
+    EXPECT_EQ(second->changes, 1);
+    EXPECT_EQ(sink->changes, 2);
+    dir_->DisableNotification();
+    EXPECT_EQ(second.use_count(), 1);
+}
+
+TEST_F(PosixNotification, EndsWithItsDirectoryEvenWhileItReports) {
+    std::atomic<int> reports = 0;
+    std::atomic<bool> has_ended = false;
+    const auto sink = std::make_shared<Sink>([&] {
+        ++reports;
+        while (!has_ended) Sleep(1);
+    });
+    dir_->EnableNotification(sink);
+    EXPECT_TRUE(ChangeUntil(reports, 1));
+    dir_.reset();
+    has_ended = true;
+    EXPECT_TRUE(ChangeUntil(sink->changes, 1));
+}
+
+}  // namespace
+}  // namespace Common

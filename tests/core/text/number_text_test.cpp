@@ -1,0 +1,52 @@
+#include "core/text/number_text.h"
+
+#include <gtest/gtest.h>
+
+namespace Common {
+namespace {
+
+TEST(NumberText, WritesFixedFormats) {
+    EXPECT_EQ(DecimalText(4294967295u), u"4294967295");
+    EXPECT_EQ(DecimalText(0u, kSpacesBefore), u"         0");
+    EXPECT_EQ(DecimalText(42u, kSpacesAfter), u"42        ");
+    EXPECT_EQ(DecimalText(uint64_t{42}, kSpacesBefore), String(18, u' ') + u"42");
+
+    EXPECT_EQ(HexadecimalText(uint8_t{0x3C}), u"3C");
+    EXPECT_EQ(HexadecimalText(uint8_t{0x3C}, kPrefix0x | kCapitalMarks), u"0X3C");
+    EXPECT_EQ(HexadecimalText(uint8_t{0x3C}, kSuffixH), u"03Ch");
+    EXPECT_EQ(HexadecimalText(0xABCu), u"00000ABC");
+}
+
+TEST(NumberText, IsReadInDecimalAndHexadecimalForms) {
+    const struct {
+        String text;
+        uint8_t base;
+        uint64_t value;
+    } numbers[] = {
+        {u"42", 10, 42},  {u"  42  ", 10, 42}, {u"18446744073709551615", 10, ~uint64_t{0}},
+        {u"ff", 16, 255}, {u"0x1F", 10, 31},   {u"00X1f ", 10, 31},
+        {u"1Fh", 10, 31}, {u"12H ", 10, 18},
+    };
+    uint64_t value = 0;
+    for (const auto& c : numbers) {
+        EXPECT_TRUE(ParseNumberText(value, c.text, c.base)) << Utf8FromUtf16(c.text);
+        EXPECT_EQ(value, c.value) << Utf8FromUtf16(c.text);
+    }
+
+    for (const String text :
+         {u"", u" ", u"1F", u"4 2", u"0x", u"x1", u"1x1", u"0x0x1", u"h", u"1 h", u"1hh", u"0x1Fh",
+          u"+1", u"-1", u"\t1", u"\u0661", u"1\u0130", u"18446744073709551616"}) {
+        value = 7;
+        EXPECT_FALSE(ParseNumberText(value, text, 10)) << Utf8FromUtf16(text);
+        EXPECT_EQ(value, 0u) << Utf8FromUtf16(text);
+    }
+    EXPECT_FALSE(ParseNumberText(value, u"0x10", 16));
+    EXPECT_FALSE(ParseNumberText(value, u"10h", 16));
+}
+
+TEST(NumberText, JoinsTheFourPartsOfAVersion) {
+    EXPECT_EQ(VersionRecord(15, 0, 28500, 4294967295).Text, "15.0.28500.4294967295");
+}
+
+}  // namespace
+}  // namespace Common
