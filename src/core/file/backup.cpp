@@ -4,12 +4,11 @@
 #include <sys/xattr.h>
 
 #include <cstring>
-#include <vector>
 
 #include "core/common/exception.h"
 #include "core/file/file_error.h"
 #include "core/file/file_flags.h"
-#include "core/file/file_name.h"
+#include "core/file/posix_iterator.h"
 
 namespace Common {
 namespace {
@@ -126,22 +125,25 @@ void CommonBackupFile(posix_dir& directory, i_dir::iterator& entry,
 }
 
 // Of a link its own, not those of its target.
-void WriteExtendedAttributes(const Descriptor& entry, const std::string& path, Chunk& chunk) {
-    const std::string open_entry = PathOf(entry);
+void WriteExtendedAttributes(const posix_dir::stat_iterator& entry, Chunk& chunk) {
+    const Descriptor held = entry.OpenEntry();
+    const std::string open_entry = PathOf(held);
     // The system's limits, so that neither a list nor a value can outgrow them between two calls.
-    std::vector<char> names(XATTR_LIST_MAX), value(XATTR_SIZE_MAX);
-    const ssize_t names_size = listxattr(open_entry.c_str(), names.data(), names.size());
+    const auto names = std::make_unique_for_overwrite<char[]>(XATTR_LIST_MAX);
+    const auto value = std::make_unique_for_overwrite<char[]>(XATTR_SIZE_MAX);
+    const ssize_t names_size = listxattr(open_entry.c_str(), names.get(), XATTR_LIST_MAX);
     // A file system without attributes is no failure; there are none then.
     for (ssize_t i = 0; i < names_size;) {
         const std::string name = &names[i];
         i += name.size() + 1;
-        const ssize_t size = getxattr(open_entry.c_str(), name.c_str(), value.data(), value.size());
-        if (size < 0) throw MakeFileError(Messages::CannotReadFile, path, name);
+        const ssize_t size =
+            getxattr(open_entry.c_str(), name.c_str(), value.get(), XATTR_SIZE_MAX);
+        if (size < 0) throw MakeFileError(Messages::CannotReadFile, entry.GetPath(), name);
 
         std::string bytes;
         Append(bytes, ExtendedAttributeHeader{static_cast<uint16_t>(name.size() + 1),
                                               static_cast<uint64_t>(size)});
-        bytes.append(name.c_str(), name.size() + 1).append(value.data(), size);
+        bytes.append(name.c_str(), name.size() + 1).append(value.get(), size);
         Write(chunk, bytes);
     }
 }
@@ -152,12 +154,11 @@ void BackupEntry(posix_dir& directory, const BkupIoctlRequest& request) {
     if (!entry) throw directory.TakeError();
     CommonBackupFile(directory, *entry, request);
 
-    const String name = request.Entry ? entry->GetName() : u".";
-    const std::string path = ToFileSystemName(directory.GetDirPath() + name);
-    WriteExtendedAttributes(directory.OpenEntry(name), path,
+    WriteExtendedAttributes(static_cast<posix_dir::stat_iterator&>(*entry),
                             *CreateChunk(*request.Writer, ChunkKind::ExtendedAttributes));
 
     if (entry->GetType() != EntryType::File && entry->GetType() != EntryType::Directory) return;
+    const String name = request.Entry ? entry->GetName() : u".";
     uint32_t flags = 0;
     if (GetFileFlags(directory, name, flags) || flags == 0) return;
     std::string bytes;

@@ -31,15 +31,26 @@ bool IsInside(const std::string& path, const std::string& directory) {
 
 std::string ParentOf(const std::string& path) { return std::filesystem::path(path).parent_path(); }
 
-const std::string& NativeNameOf(const file_identifier& entry) {
-    static const std::string kNone;
+const the_identifier& AsOwn(const file_identifier& entry) {
+    static const the_identifier kNone("", EntryType::File);
     const auto* identifier = dynamic_cast<const the_identifier*>(&entry);
-    return identifier ? identifier->native_name : kNone;
+    return identifier ? *identifier : kNone;
 }
 
 // What an iterator showed as no link is not to be opened as one.
-int LinkFlag(i_dir::iterator& entry) {
-    return entry.GetType() == EntryType::SymLink ? 0 : O_NOFOLLOW;
+int LinkFlag(const file_identifier& entry) {
+    return AsOwn(entry).type == EntryType::SymLink ? 0 : O_NOFOLLOW;
+}
+
+// Opens a file that is there, to read or write it.
+int OpenHeld(const Descriptor& entry, int flags) {
+    struct stat status;
+    if (!entry || fstat(entry.Get(), &status) != 0) return -1;
+    if (S_ISFIFO(status.st_mode)) {
+        errno = EOPNOTSUPP;
+        return -1;
+    }
+    return LinuxExOpen(PathOf(entry).c_str(), (flags & ~O_NOFOLLOW) | O_CLOEXEC, 0);
 }
 
 // A file that grows beyond the size limit then fails to, instead of ending the process.
@@ -84,7 +95,7 @@ std::string posix_dir::GetPath(i_dir::iterator& entry) {
 }
 
 std::string posix_dir::GetPath(const file_identifier& entry) {
-    return GetPath(NativeNameOf(entry));
+    return GetPath(AsOwn(entry).native_name);
 }
 
 // A path for system calls, which may lead through a directory that is held open for it.
@@ -111,19 +122,35 @@ posix_dir::ReachedPath posix_dir::Reach(const std::string& path) const {
 std::unique_ptr<posix_file> posix_dir::Open(const std::string& path, int flags, uint8_t share_mode,
                                             uint32_t mode) {
     if (path.empty()) return nullptr;
-    const bool writes = (flags & O_ACCMODE) != O_RDONLY;
-    const bool locks = share_mode != kShared;
-    if (writes) IgnoreFileSizeSignal();
+    const ReachedPath reached = Reach(path);
+    if (flags & O_CREAT) {
+        // Only the holder of the lock may empty the file.
+        const int open_flags = share_mode == kShared ? flags : flags & ~O_TRUNC;
+        const int descriptor = LinuxExOpen(reached.path.c_str(), open_flags | O_CLOEXEC, mode);
+        return TakeFile(descriptor, path, flags, share_mode);
+    }
+    const Descriptor entry(open(reached.path.c_str(), O_PATH | O_CLOEXEC | (flags & O_NOFOLLOW)));
+    return TakeFile(OpenHeld(entry, flags), path, flags, share_mode);
+}
 
-    // Only the holder of the lock may empty the file.
-    const int open_flags = (locks ? flags & ~O_TRUNC : flags) | O_CLOEXEC;
-    const int descriptor = LinuxExOpen(Reach(path).path.c_str(), open_flags, mode);
+std::unique_ptr<posix_file> posix_dir::Open(i_dir::iterator& entry, int flags, uint8_t share_mode) {
+    const std::string path = GetPath(entry);
+    if (path.empty() || entry.GetType() == EntryType::SymLink) return Open(path, flags, share_mode);
+    const Descriptor held = static_cast<stat_iterator&>(entry).OpenEntry();
+    return TakeFile(OpenHeld(held, flags), path, flags, share_mode);
+}
+
+// Makes a file of what was opened with the flags, or an error of the failure to.
+std::unique_ptr<posix_file> posix_dir::TakeFile(int descriptor, const std::string& path, int flags,
+                                                uint8_t share_mode) {
     if (descriptor == -1) {
         SetError(MakeFileError(Messages::CannotOpenFile, path));
         return nullptr;
     }
     auto file = std::make_unique<posix_file>(descriptor, share_mode);
-    if (!locks) return file;
+    const bool writes = (flags & O_ACCMODE) != O_RDONLY;
+    if (writes) IgnoreFileSizeSignal();
+    if (share_mode == kShared) return file;
 
     if (const Error error = DoLockFileHandle(descriptor, writes ? F_WRLCK : F_RDLCK, 0, 0, false)) {
         SetError(Error(Messages::FileAccessDenied).AddReason(error));
@@ -141,28 +168,28 @@ std::unique_ptr<i_file> posix_dir::OpenI(const String& name, uint8_t share_mode)
     return Open(GetPath(name), O_RDONLY, share_mode);
 }
 std::unique_ptr<i_file> posix_dir::OpenI(i_dir::iterator& entry, uint8_t share_mode) {
-    return Open(GetPath(entry), O_RDONLY | LinkFlag(entry), share_mode);
+    return Open(entry, O_RDONLY, share_mode);
 }
 std::unique_ptr<i_file> posix_dir::OpenI(const file_identifier& entry, uint8_t share_mode) {
-    return Open(GetPath(entry), O_RDONLY, share_mode);
+    return Open(GetPath(entry), O_RDONLY | LinkFlag(entry), share_mode);
 }
 std::unique_ptr<o_file> posix_dir::OpenO(const String& name, uint8_t share_mode) {
     return Open(GetPath(name), O_WRONLY, share_mode);
 }
 std::unique_ptr<o_file> posix_dir::OpenO(i_dir::iterator& entry, uint8_t share_mode) {
-    return Open(GetPath(entry), O_WRONLY | LinkFlag(entry), share_mode);
+    return Open(entry, O_WRONLY, share_mode);
 }
 std::unique_ptr<o_file> posix_dir::OpenO(const file_identifier& entry, uint8_t share_mode) {
-    return Open(GetPath(entry), O_WRONLY, share_mode);
+    return Open(GetPath(entry), O_WRONLY | LinkFlag(entry), share_mode);
 }
 std::unique_ptr<rio_file> posix_dir::OpenIO(const String& name, uint8_t share_mode) {
     return Open(GetPath(name), O_RDWR, share_mode);
 }
 std::unique_ptr<rio_file> posix_dir::OpenIO(i_dir::iterator& entry, uint8_t share_mode) {
-    return Open(GetPath(entry), O_RDWR | LinkFlag(entry), share_mode);
+    return Open(entry, O_RDWR, share_mode);
 }
 std::unique_ptr<rio_file> posix_dir::OpenIO(const file_identifier& entry, uint8_t share_mode) {
-    return Open(GetPath(entry), O_RDWR, share_mode);
+    return Open(GetPath(entry), O_RDWR | LinkFlag(entry), share_mode);
 }
 
 std::unique_ptr<rio_file> posix_dir::Create(const String& name, uint8_t share_mode,
@@ -193,14 +220,21 @@ std::unique_ptr<i_dir> posix_dir::MakeDir(const std::string& path) {
 std::unique_ptr<i_dir> posix_dir::OpenDir(const String& name) { return MakeDir(GetPath(name)); }
 
 std::unique_ptr<i_dir> posix_dir::OpenDir(const file_identifier& entry) {
-    return MakeDir(GetPath(entry));
+    return MakeDir(GetPath(entry), AsOwn(entry).type);
 }
 
 std::unique_ptr<i_dir> posix_dir::OpenDir(i_dir::iterator& entry) {
     const std::string path = GetPath(entry);
-    if (path.empty() || !IsDirectory(entry.GetType())) return MakeDir(path);
+    return MakeDir(path, entry.GetType());
+}
+
+// The last component of the path was shown by an iterator, as an entry of that type.
+std::unique_ptr<i_dir> posix_dir::MakeDir(const std::string& path, EntryType type) {
+    if (path.empty() || !IsDirectory(type)) return MakeDir(path);
     const std::string parent = ParentOf(path);
-    return std::make_unique<posix_dir>(path, parent == path_ ? named_length_ : parent.size());
+    const bool is_own = parent == path_ || path == path_;
+    return std::make_unique<posix_dir>(
+        path, is_own ? std::min(named_length_, parent.size()) : parent.size());
 }
 
 std::unique_ptr<i_dir> posix_dir::OpenDirOfFile(String& path) {
@@ -241,7 +275,7 @@ std::unique_ptr<i_dir::iterator> posix_dir::GetIterator() {
 }
 
 std::unique_ptr<i_dir::iterator> posix_dir::GetIterator(const String& name) {
-    return MakeSelfIterator(GetPath(name));
+    return MakeSelfIterator(GetPath(ToFileSystemName(name)));  // an empty name is none here
 }
 
 std::unique_ptr<i_dir::iterator> posix_dir::GetIterator(const file_identifier& entry) {
@@ -251,14 +285,9 @@ std::unique_ptr<i_dir::iterator> posix_dir::GetIterator(const file_identifier& e
 std::unique_ptr<i_dir::iterator> posix_dir::GetSelfIterator() { return MakeSelfIterator(path_); }
 
 std::unique_ptr<i_dir::iterator> posix_dir::MakeSelfIterator(const std::string& path) {
-    if (path.empty()) return nullptr;
-    const ReachedPath reached = Reach(path);
-    Descriptor parent(open(ParentOf(reached.path).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    if (!parent) {
-        SetError(MakeFileError(Messages::CannotReadFile, path));
-        return nullptr;
-    }
-    auto entry = std::make_unique<self_iterator>(path, std::move(parent));
+    Descriptor held = OpenPath(path);
+    if (!held) return nullptr;
+    auto entry = std::make_unique<self_iterator>(path, std::move(held));
     SetError(entry->TakeError());
     return IsOk() ? std::move(entry) : nullptr;
 }
@@ -276,7 +305,7 @@ i_dir::Relation posix_dir::CompareDir(i_dir& other) {
 }
 
 int posix_dir::CompareIdentifiers(const file_identifier& a, const file_identifier& b) {
-    return NativeNameOf(a).compare(NativeNameOf(b));
+    return AsOwn(a).native_name.compare(AsOwn(b).native_name);
 }
 
 void posix_dir::GetDriveSize(uint64_t& total, uint64_t& free, uint64_t& available) {

@@ -55,7 +55,8 @@ struct GfstIoctlRequest : IoctlRequest {
 //
 // The agent works as root in folders where users rename and link as they like. So a file that an
 // iterator showed is not opened once a symbolic link stands in its place, and a directory opened
-// through an iterator is entered without following links, again at each use.
+// through an iterator is entered without following links, again at each use; the same holds for
+// identifiers. A FIFO is never opened: that would wait until someone opens its other end.
 class posix_dir final : public rio_dir {
 public:
     class stat_iterator;
@@ -137,7 +138,11 @@ private:
 
     std::unique_ptr<posix_file> Open(const std::string& path, int flags, uint8_t share_mode,
                                      uint32_t mode = 0);
+    std::unique_ptr<posix_file> Open(i_dir::iterator& entry, int flags, uint8_t share_mode);
+    std::unique_ptr<posix_file> TakeFile(int descriptor, const std::string& path, int flags,
+                                         uint8_t share_mode);
     std::unique_ptr<i_dir> MakeDir(const std::string& path);
+    std::unique_ptr<i_dir> MakeDir(const std::string& path, EntryType type);
     std::unique_ptr<i_dir::iterator> MakeSelfIterator(const std::string& path);
 
     std::unique_ptr<posix_file> CreateFile(const String& name, int flags, uint8_t share_mode,

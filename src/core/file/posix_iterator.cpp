@@ -62,7 +62,8 @@ const struct stat& posix_dir::stat_iterator::StatFile() {
     static constexpr struct stat kNeutral = MakeNeutralStatus();
     if (HasError()) return kNeutral;
     if (!is_status_valid_) {
-        if (fstatat(open_directory_, native_name_.c_str(), &status_, AT_SYMLINK_NOFOLLOW) != 0) {
+        constexpr int kFlags = AT_SYMLINK_NOFOLLOW | AT_EMPTY_PATH;
+        if (fstatat(descriptor_, GetLookupName(), &status_, kFlags) != 0) {
             SetError(MakeFileError(Messages::CannotReadFile, GetPath()));
             return kNeutral;
         }
@@ -71,9 +72,14 @@ const struct stat& posix_dir::stat_iterator::StatFile() {
     return status_;
 }
 
+Descriptor posix_dir::stat_iterator::OpenEntry() const {
+    if (holds_ == Holds::Entry) return Descriptor(fcntl(descriptor_, F_DUPFD_CLOEXEC, 0));
+    return Descriptor(openat(descriptor_, GetLookupName(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+}
+
 std::unique_ptr<file_identifier> posix_dir::stat_iterator::GetIdentifier() {
     if (native_name_.empty()) return nullptr;
-    return std::make_unique<the_identifier>(native_name_);
+    return std::make_unique<the_identifier>(native_name_, GetType());
 }
 
 EntryType posix_dir::stat_iterator::GetType() {
@@ -93,13 +99,13 @@ uint32_t posix_dir::stat_iterator::GetDeviceMinor() { return minor(StatFile().st
 String posix_dir::stat_iterator::GetSymLinkTarget() {
     if (GetType() != EntryType::SymLink) return {};
     char target[PATH_MAX];
-    const ssize_t size =
-        readlinkat(open_directory_, native_name_.c_str(), target, sizeof target - 1);
+    const ssize_t size = readlinkat(descriptor_, GetLookupName(), target, sizeof target - 1);
     return size > 0 ? FromFileSystemName(std::string(target, size)) : String();
 }
 
 posix_dir::iterator::iterator(const std::string& directory, DIR* stream)
-    : stat_iterator(directory.ends_with('/') ? directory : directory + '/', dirfd(stream)),
+    : stat_iterator(directory.ends_with('/') ? directory : directory + '/', dirfd(stream),
+                    Holds::Directory),
       stream_(stream) {
     Next();
 }
@@ -120,8 +126,9 @@ void posix_dir::iterator::Next() {
             MakeFileError(errno == 0 ? Messages::EndOfFile : Messages::CannotReadFile, GetPath()));
 }
 
-posix_dir::self_iterator::self_iterator(const std::string& path, Descriptor parent)
-    : stat_iterator(path.substr(0, NameStart(path)), parent.Get()), parent_(std::move(parent)) {
+posix_dir::self_iterator::self_iterator(const std::string& path, Descriptor entry)
+    : stat_iterator(path.substr(0, NameStart(path)), entry.Get(), Holds::Entry),
+      entry_(std::move(entry)) {
     StandOn(path.substr(NameStart(path)));
     StatFile();
 }

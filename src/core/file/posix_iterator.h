@@ -7,14 +7,16 @@
 
 namespace Common {
 
-// An entry of a posix_dir, by its name in the file system's encoding.
+// An entry of a posix_dir, by its name in the file system's encoding, and what it was.
 struct the_identifier final : file_identifier {
-    explicit the_identifier(std::string name) : native_name(std::move(name)) {}
+    the_identifier(std::string name, EntryType entry_type)
+        : native_name(std::move(name)), type(entry_type) {}
     std::unique_ptr<file_identifier> Clone() const override {
         return std::make_unique<the_identifier>(*this);
     }
 
     const std::string native_name;
+    const EntryType type;
 };
 
 // Describes an entry itself, not what a link leads to. All numbers come from one look at the entry,
@@ -23,6 +25,10 @@ class posix_dir::stat_iterator : public i_dir::iterator {
 public:
     const std::string& GetNativeName() const { return native_name_; }  // empty: on no entry
     std::string GetPath() const { return directory_ + native_name_; }
+
+    // Opens the entry, also a symbolic link itself, not to read it but to name it in system calls,
+    // whatever becomes of its path.
+    Descriptor OpenEntry() const;
 
     std::unique_ptr<file_identifier> GetIdentifier() override;
     const String& GetName() override { return name_; }
@@ -45,16 +51,21 @@ public:
     String GetSymLinkTarget() override;
 
 protected:
-    // `directory` is the path before the name; entries are looked up in the open directory.
-    stat_iterator(std::string directory, int open_directory)
-        : directory_(std::move(directory)), open_directory_(open_directory) {}
+    // `directory` is the path before the name. The descriptor is that of the directory, where the
+    // entries are looked up by their names, or of the one entry.
+    enum class Holds { Directory, Entry };
+    stat_iterator(std::string directory, int descriptor, Holds holds)
+        : directory_(std::move(directory)), descriptor_(descriptor), holds_(holds) {}
 
     void StandOn(std::string native_name, unsigned char listed_type = DT_UNKNOWN);
     const struct stat& StatFile();  // neutral values while an error is kept
 
 private:
+    const char* GetLookupName() const { return holds_ == Holds::Entry ? "" : native_name_.c_str(); }
+
     const std::string directory_;
-    const int open_directory_;
+    const int descriptor_;
+    const Holds holds_;
     std::string native_name_;
     String name_;
     unsigned char listed_type_ = DT_UNKNOWN;
@@ -74,15 +85,16 @@ private:
     DIR* const stream_;
 };
 
-// Stands on the one entry of a path; an entry that is not there is an error at once.
+// Stands on one entry and holds it: all that it tells, and a file opened through it, is of that
+// very entry, even if another has taken its name.
 class posix_dir::self_iterator final : public stat_iterator {
 public:
-    self_iterator(const std::string& path, Descriptor parent);
+    self_iterator(const std::string& path, Descriptor entry);
 
     void Next() override { SetNotSupported(); }
 
 private:
-    const Descriptor parent_;
+    const Descriptor entry_;
 };
 
 }  // namespace Common

@@ -61,6 +61,7 @@ private:
     bool MayCreate(EntryType type) const;
     void RemoveLink();
     void Hold(EntryType type);
+    void DropInheritedAccess();
     int GetDescriptor() const { return file_ ? file_->GetDescriptor() : entry_.Get(); }
     void Check(int result, const RaisedText& failure) const;
 
@@ -94,7 +95,10 @@ void RestoreTarget::CreateFile() {
     file_ = directory_.CreatePrivate(name_);
     if (!file_) throw directory_.TakeError();
     created_ = EntryType::File;
-    if (default_mode_) fchmod(file_->GetDescriptor(), 0600);  // in vain where there are no modes
+    if (default_mode_)
+        fchmod(file_->GetDescriptor(), 0600);  // in vain where there are no modes
+    else
+        DropInheritedAccess();
 }
 
 void RestoreTarget::CreateDir() {
@@ -102,8 +106,10 @@ void RestoreTarget::CreateDir() {
     RemoveLink();
     directory_.CreateDir(name_, nullptr);
     const Error error = directory_.TakeError();
-    if (error.GetCode() != Messages::FileExists.code) ThrowIfError(error);
+    const bool exists = error.GetCode() == Messages::FileExists.code;
+    if (!exists) ThrowIfError(error);
     Hold(EntryType::Directory);
+    if (!exists) DropInheritedAccess();
 }
 
 void RestoreTarget::CreateNode(EntryType type, uint32_t mode, uint32_t major, uint32_t minor) {
@@ -111,6 +117,7 @@ void RestoreTarget::CreateNode(EntryType type, uint32_t mode, uint32_t major, ui
     directory_.CreateDeviceNode(name_, type, mode == kUnknown ? 0644 : mode, major, minor);
     ThrowIfError(directory_.TakeError());
     Hold(type);
+    DropInheritedAccess();
 }
 
 void RestoreTarget::CreateSymLink(const String& target) {
@@ -131,6 +138,14 @@ void RestoreTarget::Hold(EntryType type) {
         throw Error(Messages::FileExists).With("path", path_);
 }
 
+// A directory can give new entries access lists of its own. Those who are on them may not have had
+// access to what was backed up; its own lists are among its attributes.
+void RestoreTarget::DropInheritedAccess() {
+    const std::string entry = PathOf(GetDescriptor());
+    for (const char* list : {"system.posix_acl_access", "system.posix_acl_default"})
+        removexattr(entry.c_str(), list);  // in vain where there is none
+}
+
 void RestoreTarget::Remove() {
     file_.reset();
     if (created_ && *created_ != EntryType::Directory) directory_.Remove(name_);
@@ -149,7 +164,6 @@ void RestoreTarget::SetXattr(const std::string& name, const std::string& value) 
 }
 
 void RestoreTarget::SetTimes(int64_t modification, int64_t access) {
-    if (created_ == EntryType::SymLink) return;
     const timespec times[] = {ToTimespec(access), ToTimespec(modification)};
     Check(utimensat(AT_FDCWD, PathOf(GetDescriptor()).c_str(), times, 0),
           Messages::CannotWriteFile);
@@ -191,10 +205,25 @@ bool ReadHeader(i_file& chunk, Header& header) {
     return count != 0;
 }
 
-void WritePiece(posix_file& file, const void* data, size_t size, BackupCallback* callback) {
+// Only passes over blocks of zeros. A backup doesn't tell holes from zeros, and written out those
+// of a disk image could fill the disk.
+void WritePiece(posix_file& file, const char* data, size_t size, BackupCallback* callback) {
+    static constexpr char kHole[4096] = {};
     ThrowIfCanceled(callback);
-    Write(file, data, size);
-    ThrowIfError(file.TakeError());
+    const auto is_hole = [&](size_t start) {
+        return std::memcmp(data + start, kHole, std::min(size - start, sizeof kHole)) == 0;
+    };
+    for (size_t start = 0, end = 0; start < size; start = end) {
+        const bool passes_over = is_hole(start);
+        do {
+            end = std::min(end + sizeof kHole, size);
+        } while (end < size && is_hole(end) == passes_over);
+        if (passes_over)
+            file.SeekRel(end - start);
+        else
+            Write(file, data + start, end - start);
+        ThrowIfError(file.TakeError());
+    }
     if (callback) callback->ReportProgress(size);
 }
 
@@ -259,10 +288,7 @@ void RestoreWindowsStream(i_file& chunk, posix_file& file, BackupCallback* callb
         Transfer(chunk, length, &file, callback);
         position = end;
     }
-    if (position == end) return;
-    file.SeekRel(end - position - 1);
-    Write(file, "", 1);
-    ThrowIfError(file.TakeError());
+    file.SeekRel(end - position);
 }
 
 class RestoreChunkProcessor {
@@ -337,6 +363,7 @@ void RestoreChunkProcessor::ProcessData(ChunkKind kind, i_file& chunk) {
         RestorePlainStream(chunk, *file, request_.Callback);
     else
         RestoreWindowsStream(chunk, *file, request_.Callback);
+    file->Truncate(file->SeekRel(0));  // the data may end with a hole
     file->Flush();
     ThrowIfError(file->TakeError());
 }

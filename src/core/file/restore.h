@@ -14,8 +14,8 @@ public:
 //
 // A regular file there is overwritten, a directory there is kept, a symbolic link in the place of
 // either is removed: nothing is written through it. Any other entry there is an error. After a
-// failure the entry is removed, unless it is a directory. Until the mode
-// is set only the file's owner can read its data.
+// failure the entry is removed, unless it is a directory. Until the mode is set only the file's
+// owner can read its data.
 struct RstrIoctlRequest : IoctlRequest {
     static constexpr uint32_t kNoTimes = 0x2;
 

@@ -91,12 +91,18 @@ Error MakeDirectoryTree(rio_dir& directory) {
 
 Error RemoveDirectoryTree(rio_dir& root, TreeRemoval removal) {
     const bool is_whole = removal == TreeRemoval::Whole;
-    const auto self = is_whole ? root.GetSelfIterator() : nullptr;
-    const bool is_unlisted = self && IsUnlisted(self->GetType());
+    const auto self = root.GetSelfIterator();
+    if (!self) return root.TakeError();
+    // What lies behind a link is not part of the tree.
+    if (self->GetType() == EntryType::SymLink) {
+        if (!is_whole) return Error(Messages::NotSupported);
+        root.Remove(u".");
+        return root.TakeError();
+    }
 
     // A list in place of recursion: users can nest directories without limit.
     std::vector<DoomedDir> doomed;
-    doomed.push_back({root.OpenDir(u"."), is_unlisted});
+    doomed.push_back({root.OpenDir(*self), is_whole && IsUnlisted(self->GetType())});
     Error error = root.TakeError();
     if (!doomed.back().directory) return error;
     while (!doomed.empty()) {

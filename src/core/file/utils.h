@@ -17,7 +17,8 @@ Error MakeDirectoryTree(rio_dir& directory);
 enum class TreeRemoval : uint32_t { Whole = 0, Contents = 1 };
 
 // Removes a directory with all that it holds, or only what it holds. Goes on after an error and
-// gives the first one.
+// gives the first one. Of a symbolic link in its place only the link is removed; it has no contents
+// to remove.
 Error RemoveDirectoryTree(rio_dir& directory, TreeRemoval removal = TreeRemoval::Whole);
 
 }  // namespace Common

@@ -102,6 +102,8 @@ TEST_F(PosixDir, TellsWhatFailed) {
     EXPECT_EQ(dir_->OpenDir(u"gone")->GetIterator(), nullptr) << "only its use fails";
     EXPECT_EQ(dir_->GetIterator(u"gone"), nullptr);
     EXPECT_EQ(TakeCode(), Messages::FileNotFound.code);
+    EXPECT_EQ(dir_->GetIterator(u""), nullptr);
+    EXPECT_EQ(TakeCode(), Messages::CannotOpenFile.code);
     dir_->CreateDir(u".");
     EXPECT_EQ(TakeCode(), Messages::FileExists.code);
     dir_->CreateDeviceNode(u"x", EntryType::SymLink, 0644, 0, 0);
@@ -173,21 +175,34 @@ TEST_F(PosixDir, ChangesNoEntryThroughALink) {
 // The agent is root and walks through a folder whose owner replaces parts of it by links.
 TEST_F(PosixDir, StaysInATreeThatItWalks) {
     Shell(
-        "mkdir -p tree/a/b victim/b; touch tree/a/b/x tree/a/x; echo secret | tee victim/x > "
-        "victim/b/x");
+        "mkdir -p tree/a/b victim/b; touch tree/a/b/x; echo own > tree/a/x; "
+        "echo secret | tee victim/x > victim/b/x");
     const std::string victim = Shell("ls -lR victim");
     const auto a = dir_->OpenDir(*dir_->OpenDir(u"tree")->GetIterator());
     const auto b = a->OpenDir(*a->GetIterator(u"b"));
-    const auto x = a->GetIterator(u"x");
-    EXPECT_NE(a->OpenI(*x, kShared), nullptr);
+    const auto same_b = b->OpenDir(*b->GetSelfIterator());
+    const auto b_by_identifier = a->OpenDir(*a->GetIterator(u"b")->GetIdentifier());
+    const auto held = a->GetIterator(u"x");
+    const auto listed = a->GetIterator();
+    while (listed->GetName() != u"x") listed->Next();
+    const auto identifier = listed->GetIdentifier();
+    EXPECT_NE(a->OpenI(*listed, kShared), nullptr);
+    EXPECT_NE(a->OpenI(*identifier, kShared), nullptr);
     EXPECT_NE(b->OpenI(u"x", kShared), nullptr);
     EXPECT_EQ(b->GetIterator()->GetName(), u"x");
 
-    Shell("ln -sf ../../victim/x tree/a/x");
-    EXPECT_EQ(a->OpenI(*x, kShared), nullptr) << "it was a file";
+    for (const std::string swap : {"ln -sf ../../victim/x x", "rm x; mkfifo x"}) {
+        Shell("cd tree/a; " + swap);
+        EXPECT_EQ(a->OpenI(*listed, kShared), nullptr) << "it was a file";
+        EXPECT_EQ(a->OpenI(*identifier, kShared), nullptr);
+    }
+    EXPECT_EQ(a->OpenI(u"x", kShared), nullptr) << "nobody will write to the FIFO";
+    char text[4] = {};
+    Read(*a->OpenI(*held, kShared), text, 3);
+    EXPECT_STREQ(text, "own") << "the file that the iterator describes";
 
     Shell("mv tree/a tree/old; ln -s ../victim tree/a");
-    for (const auto* directory : {&a, &b}) {
+    for (const auto* directory : {&a, &b, &same_b, &b_by_identifier}) {
         EXPECT_EQ((*directory)->GetIterator(), nullptr);
         EXPECT_EQ((*directory)->GetIterator(u"x"), nullptr);
         EXPECT_EQ((*directory)->OpenI(u"x", kShared), nullptr);

@@ -58,7 +58,7 @@ TEST_F(Restore, GivesBackWhatWasBackedUp) {
     Shell(R"sh(
         umask 022; mkdir -p from/sub/deep to; cd from
         head -c 100000 /dev/urandom > sub/random; chmod 4751 sub/random
-        truncate -s 300000 hole; echo x >> hole
+        truncate -s 300000 hole; echo x >> hole; truncate -s 900000 hole
         touch empty; chmod 0 empty; setfattr -n user.empty empty
         echo odd > "$(printf 'caf\351 \n"*\\')"; echo wide > 'тест 𝄞'
         echo old > old; setfattr -n user.name -v value old
@@ -72,14 +72,15 @@ TEST_F(Restore, GivesBackWhatWasBackedUp) {
             acl=0x020000000100060
             acl=${acl}0ffffffff02000600e903000004000400ffffffff10000600ffffffff20000000ffffffff
             setfattr -n system.posix_acl_access -v $acl hole
+            setfattr -n system.posix_acl_default -v $acl sub
         fi
-        touch -d '1931-05-06 07:08:09.123' old)sh");
+        touch -d '1931-05-06 07:08:09.123' old; touch -h -d '1999-01-02 03:04:05.678' link; sync)sh");
     Copy(*dir_->OpenDir(u"from"), *dir_->OpenDir(u"to"));
     EXPECT_EQ(Shell("diff -r --no-dereference -x fifo -x device from to"), "");
     for (const std::string command : {
              "find . -print0 | sort -z | xargs -0 getfattr -h -d -m - -e hex",
              "find . -mindepth 1 -printf '%y%m %U:%G %l %P\\n' | sort",
-             "find . -type f -exec stat -c '%.3Y %n' {} + | sort",
+             "find . ! -type d -exec stat -c '%.3Y %b %n' {} + | sort",
              "stat -c %t:%T device",
          }) {
         const std::string expected = Shell("cd from; " + command);

@@ -60,6 +60,12 @@ TEST_F(FileUtils, RemovesATreeAndNothingBehindItsLinks) {
     EXPECT_FALSE(RemoveDirectoryTree(*tree));
     EXPECT_EQ(Shell("find . | sort"), ".\n./kept\n./kept/file\n");
     EXPECT_EQ(RemoveDirectoryTree(*tree).GetCode(), Messages::FileNotFound.code);
+
+    Shell("ln -s kept tree");
+    EXPECT_EQ(RemoveDirectoryTree(*tree, TreeRemoval::Contents).GetCode(),
+              Messages::NotSupported.code);
+    EXPECT_FALSE(RemoveDirectoryTree(*tree));
+    EXPECT_EQ(Shell("find . | sort"), ".\n./kept\n./kept/file\n");
 }
 
 TEST_F(FileUtils, RemovesWhatItCan) {
