@@ -17,8 +17,12 @@ namespace {
 class AddonLifeCycle final : public Core::ServiceAddOnLifeCycle, public Core::ServerStatusHandler {
 public:
     AddonLifeCycle(Core::ServerEnvironment& environment, const std::string& name,
-                   std::unique_ptr<ServiceLifeCycleHandler> handler)
-        : environment_(environment), name_(name), handler_(std::move(handler)) {}
+                   std::shared_ptr<ServiceLifeCycleHandlerFactory> factory,
+                   Core::ComponentContainer& components)
+        : environment_(environment),
+          name_(name),
+          factory_(std::move(factory)),
+          components_(components) {}
     ~AddonLifeCycle() override;
 
     Common::Error Start() override;
@@ -33,11 +37,14 @@ private:
 
     Core::ServerEnvironment& environment_;
     const std::string name_;
-    const std::unique_ptr<ServiceLifeCycleHandler> handler_;
+    const std::shared_ptr<ServiceLifeCycleHandlerFactory> factory_;
+    Core::ComponentContainer& components_;
     std::atomic<bool> started_ = false;
 
-    std::mutex mutex_;                                // held until a worker has started or ended
-    std::shared_ptr<Common::ThreadAccessor> worker_;  // from its start until it is asked to stop
+    std::mutex mutex_;  // held until a worker has started or ended
+    // A new handler for each run: one that was asked to stop may stay stopped.
+    std::unique_ptr<ServiceLifeCycleHandler> handler_;
+    std::shared_ptr<Common::ThreadAccessor> worker_;  // from its start until it has ended
 };
 
 // What the application throws must not end the agent.
@@ -51,27 +58,33 @@ void TraceFailure(const Call& call) {
 }
 
 AddonLifeCycle::~AddonLifeCycle() {
-    if (started_) Common::TraceErrorAtLevel4(Stop());
+    if (started_) TraceFailure([&] { Common::ThrowIfError(Stop()); });
     StopWorker();
 }
 
 Common::Error AddonLifeCycle::Start() {
-    if (const Common::Error error = environment_.RegisterStatusHandler(Common::Here(), *this))
+    try {
+        Common::ThrowIfError(environment_.RegisterStatusHandler(Common::Here(), *this));
+        started_ = true;
+        return {};
+    } catch (const Common::Error& error) {
         return Common::Error(Messages::CannotStartLifeCycle, name_)
             .With("TraceLevel", 1)
             .AddReason(error);
-    started_ = true;
-    return {};
+    }
 }
 
 Common::Error AddonLifeCycle::Stop() {
     started_ = false;
-    StopWorker();
-    if (const Common::Error error = environment_.UnregisterStatusHandler(Common::Here(), *this))
+    try {
+        StopWorker();
+        Common::ThrowIfError(environment_.UnregisterStatusHandler(Common::Here(), *this));
+        return {};
+    } catch (const Common::Error& error) {
         return Common::Error(Messages::CannotStopLifeCycle, name_)
             .With("TraceLevel", 1)
             .AddReason(error);
-    return {};
+    }
 }
 
 void AddonLifeCycle::OnServerStatusChanged(uint32_t status) {
@@ -86,6 +99,7 @@ void AddonLifeCycle::StartWorker() {
         TraceFailure([&] { static_cast<ServiceLifeCycleHandler*>(handler)->OnInitialized(); });
         return 0;
     };
+    handler_ = factory_->Create(components_);
     worker_ = Common::CreateThread(run, handler_.get());
 }
 
@@ -95,11 +109,12 @@ void AddonLifeCycle::StopWorker() {
     TraceFailure([&] { handler_->RequestStop(); });
     worker_->Wait();
     worker_.reset();
+    handler_.reset();
 }
 
 class Addon final : public Core::ServiceAddOn, public Core::AddonImpl {
 public:
-    Addon(std::unique_ptr<ServiceLifeCycleHandlerFactory> factory, const std::string& description)
+    Addon(std::shared_ptr<ServiceLifeCycleHandlerFactory> factory, const std::string& description)
         : AddonImpl(description), factory_(std::move(factory)) {
         RegisterInterface<Core::ServiceAddOn>(*this);
     }
@@ -109,11 +124,11 @@ public:
         auto& environment = Common::GetComponentByType<Core::ServerEnvironment>(
             components, Core::kServerEnvironmentId);
         return std::make_shared<AddonLifeCycle>(environment, GetDescription() + "LifeCycle",
-                                                factory_->Create(components));
+                                                factory_, components);
     }
 
 private:
-    const std::unique_ptr<ServiceLifeCycleHandlerFactory> factory_;
+    const std::shared_ptr<ServiceLifeCycleHandlerFactory> factory_;
 };
 
 }  // namespace

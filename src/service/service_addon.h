@@ -7,16 +7,16 @@
 
 namespace VizOdiziv {
 
-// An application that runs as a service of the agent.
+// One run of an application that is a service of the agent.
 class ServiceLifeCycleHandler {
 public:
     virtual ~ServiceLifeCycleHandler() = default;
 
-    // Runs the application until it is asked to stop. May be called again afterwards.
+    // Runs the application until it is asked to stop. Called once.
     virtual void OnInitialized() = 0;
 
-    // Asks a running OnInitialized to return soon, without waiting for it. Called by another
-    // thread.
+    // Asks OnInitialized to return soon, without waiting for it. Called by another thread, perhaps
+    // before OnInitialized or after it.
     virtual void RequestStop() = 0;
 };
 
@@ -27,8 +27,8 @@ public:
         Core::ComponentContainer& components) = 0;  // which outlive the handler
 };
 
-// An add-on that offers Core::ServiceAddOn. Each of its life cycles has a handler of its own, which
-// runs on a thread of its own while the server runs.
+// An add-on that offers Core::ServiceAddOn. Each of its life cycles has a new handler whenever the
+// server begins to run; it works on a thread of its own until the server stops.
 std::unique_ptr<Core::Addon> CreateServiceAddon(
     std::unique_ptr<ServiceLifeCycleHandlerFactory> factory, const std::string& description);
 

@@ -6,6 +6,7 @@
 #include "agent/addon.h"
 #include "agent/service.h"
 #include "core/common/dynamic_caster.h"
+#include "service/addon_controller.h"
 
 namespace Common {
 namespace {
@@ -51,6 +52,24 @@ TEST(Module, BringsItsAddonsInOrder) {
                     "cPanel detection script add-on", "Plesk detection script add-on",
                     "DirectAdmin detection script add-on", "ISPManager detection script add-on",
                     "VirtualMin detection script add-on", "Hostdeck panel add-on"));
+}
+
+class Trigger final : public Core::AddonLoadingTrigger {
+public:
+    void OnAddonsLoading(Core::AddonRegistry& registry) override {
+        EXPECT_TRUE(static_cast<Registry&>(registry).addons.empty());
+        registries.push_back(&registry);
+    }
+
+    std::vector<Core::AddonRegistry*> registries;
+};
+
+TEST(Module, TellsItsOwnComponentsFirst) {
+    const auto trigger = std::make_shared<Trigger>();
+    Core::AddonController::Instance().Register(trigger);
+    Registry registry;
+    LoadAddons(registry);  // of the module's code that is linked to the tests
+    EXPECT_THAT(trigger->registries, testing::ElementsAre(&registry));
 }
 
 // The agent reads the records of the module by their offsets.

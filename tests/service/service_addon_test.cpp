@@ -52,6 +52,7 @@ class Handler final : public ServiceLifeCycleHandler {
 public:
     explicit Handler(Log& log) : log_(log) {}
     void OnInitialized() override {
+        EXPECT_FALSE(stop_.Wait(0)) << "an earlier run was asked to stop, not this one";
         ++log_.runs;
         log_.running.Set();
         stop_.Wait();
@@ -65,7 +66,7 @@ public:
 
 private:
     Log& log_;
-    Common::Event stop_{false, false};
+    Common::Event stop_{true, false};
 };
 
 class Factory final : public ServiceLifeCycleHandlerFactory {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <cstring>
 #include <span>
 #include <vector>
 
@@ -19,7 +18,7 @@ public:
         const std::span<const char> bytes = GetBytes();
         if (this->HasError() || position_ >= bytes.size()) return;
         count = std::min<size_t>(size, bytes.size() - position_);
-        if (count > 0) std::memcpy(buffer, bytes.data() + position_, count);
+        std::copy_n(bytes.begin() + position_, count, static_cast<char*>(buffer));
         position_ += count;
     }
 

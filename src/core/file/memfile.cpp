@@ -1,5 +1,6 @@
 #include "core/file/memfile.h"
 
+#include <cstring>
 #include <new>
 
 namespace Common {

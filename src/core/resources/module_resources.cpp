@@ -16,6 +16,7 @@ String GetModulePath() {
 }
 
 std::unique_ptr<i_dir> CreateModuleResourceDir(const String& module_path) {
+    if (module_path.empty()) return nullptr;  // not ".dat" in the current directory
     const size_t mark = module_path.find_last_of(u"./");
     const bool has_ending = mark != 0 && mark != module_path.npos && module_path[mark] == u'.';
     const String data_path = module_path.substr(0, has_ending ? mark : module_path.npos) + u".dat";
