@@ -18,5 +18,6 @@ bool IsValueIncludedInArray(const View::Unit& array, const View::Unit& searched)
 
 // The array value of a unit; any other kind throws 0xfa000a.
 const View::ArrayValue& GetArrayValue(const View::Unit& unit);
+Construction::ArrayValue& GetArrayValue(Construction::Unit& unit);
 
 }  // namespace Por

@@ -4,9 +4,12 @@
 
 #include "por/unit.h"
 
-// The total order of units, in which traits are stored and written: kind, then value, then traits.
-// All give -1, 0 or 1. A NaN is after every double in both directions, so "not less" does not mean
-// "equal": don't hand this order to std::sort or std::map.
+// The order in which traits are stored and written: by kind, then value, then traits. All give -1,
+// 0 or 1.
+//
+// Don't hand it to std::sort or std::map: a NaN is after every double in both directions, so "not
+// less" does not mean "equal", and units that differ in several traits can each be less than the
+// next in a circle.
 namespace Por::Util {
 
 int32_t CompareUnits(const View::Unit& a, const View::Unit& b);

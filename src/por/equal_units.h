@@ -11,5 +11,6 @@ bool AreTraitsEqual(const View::Unit& a, const View::Unit& b);
 
 // Whether the target has an equal trait for each trait of the source.
 bool AreTraitsIncluded(const View::Unit& source, const View::Unit& target);
+bool HasEqualTrait(const View::Unit& unit, const View::Trait& searched);
 
 }  // namespace Por::Util

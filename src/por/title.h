@@ -23,7 +23,7 @@ public:
     template <class Text>
     requires std::is_same_v<Text, const char*> || std::is_same_v<Text, char*> Title(Text text)
         : own_(text ? text : "") {}
-    Title(std::string text) : own_(text.c_str()) {}  // ends at a NUL
+    Title(std::string text) : own_(std::move(text)) {}  // reads as far as a NUL
     Title(const Common::String& text) : own_(Common::Utf8FromUtf16(text)) {}
 
     const char* GetText() const { return literal_ ? literal_ : own_.c_str(); }

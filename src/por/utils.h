@@ -3,10 +3,37 @@
 #include <cstdint>
 #include <memory>
 
+#include "por/types_mismatch.h"
 #include "por/unit_factory.h"
+#include "por/value_dispatch.h"
 
-// Traits and properties by name. Asking a unit that is no composite for a property throws 0xfa000a.
+// Values, traits and properties of units. Asking a unit that is no composite for a property throws
+// 0xfa000a.
 namespace Por::Util {
+
+// The value of a unit as an interface of its kind; null for a unit of any other kind.
+//
+//     auto* array = FindValue<const View::ArrayValue>(unit);
+//     return array ? array->Size() : 0;
+template <class Value, class Unit>
+Value* FindValue(Unit& unit) {
+    return VisitUnit(unit, [](auto& value) -> Value* {
+        if constexpr (std::is_convertible_v<decltype(&value), Value*>)
+            return &value;
+        else
+            return nullptr;
+    });
+}
+
+// The same for a unit that must be of that kind; any other throws 0xfa000a.
+template <class Value, class Unit>
+Value& RequireValue(Unit& unit, ValueType expected) {
+    if (Value* value = FindValue<Value>(unit)) return *value;
+    throw Detail::MakeTypeMismatchError(expected, GetValueTypeIndex(unit));
+}
+
+const View::CompositeValue& GetCompositeValue(const View::Unit& unit);
+Construction::CompositeValue& GetCompositeValue(Construction::Unit& unit);
 
 bool HasTraits(const View::Unit& unit);
 bool HasTrait(const View::Unit& unit, const Title& name);

@@ -96,4 +96,12 @@ auto VisitUnit(Construction::Unit& unit, Function&& function) {
     return visitor.TakeResult();
 }
 
+// Calls the function with the values of two units; the first may be of any level.
+template <class Unit, class Function>
+auto VisitUnits(Unit& a, const View::Unit& b, Function&& function) {
+    return VisitUnit(a, [&](auto& left) {
+        return VisitUnit(b, [&](const auto& right) { return function(left, right); });
+    });
+}
+
 }  // namespace Por

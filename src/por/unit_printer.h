@@ -1,0 +1,22 @@
+#pragma once
+
+#include <ostream>
+#include <string>
+
+#include "por/unit.h"
+
+namespace Por::Util {
+
+// The tree as indented text for messages and traces, a line for each unit:
+//
+//      Root (Composite)
+//        [Is (Common::String) = Demo]
+//        Count (j) = 7
+//
+// Secrets read "<hidden>": units with the trait "Obscured" and properties named like passwords.
+Common::String UnitToString(const View::Unit& unit);
+
+// Without `newline` everything goes on one line.
+void PrintUnit(const View::Unit& unit, const std::string& indent, std::ostream& out, bool newline);
+
+}  // namespace Por::Util
