@@ -1,9 +1,10 @@
 # make test    installs what is missing, builds and runs all tests (SANITIZE=thread: those of threads)
+# make bench   measures against the libraries that one would otherwise take
 # make run     builds the module and serves it in the agent stand-in until Ctrl-C
 
 SANITIZE ?= address
 
-.PHONY: test run packages
+.PHONY: test run bench packages
 
 test: packages
 	cmake -S . -B build/$(SANITIZE) -G Ninja -DSANITIZE=$(SANITIZE)
@@ -14,6 +15,11 @@ run: packages
 	cmake -S . -B build/release -G Ninja -DCMAKE_BUILD_TYPE=RelWithDebInfo
 	cmake --build build/release --target hostdeck_agent agent
 	build/release/agent build/release/hostdeck_agent.so
+
+bench: packages
+	cmake -S . -B build/release -G Ninja -DCMAKE_BUILD_TYPE=RelWithDebInfo
+	cmake --build build/release --target bench
+	for program in build/release/*_bench; do $$program || exit 1; done
 
 packages:
 	@tools/install_packages
