@@ -1,0 +1,14 @@
+#pragma once
+
+#include "core/text/utf16.h"
+#include "por/unit_builder.h"
+
+namespace Por {
+
+// Adds a type's traits and default properties to the open composite.
+using ConstructionStep = Util::UnitBuilderHandle(const Util::UnitBuilderHandle& builder);
+
+// Keeps the step under the type's name, in place of an earlier one. Called while the module loads.
+void RegisterConstructionFunction(const Common::String& type_name, ConstructionStep* step);
+
+}  // namespace Por

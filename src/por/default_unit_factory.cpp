@@ -1,0 +1,12 @@
+#include "por/default_unit_factory.h"
+
+#include "por/in_memory_unit_factory.h"
+
+namespace Por::Util {
+
+Construction::UnitFactory& GetDefaultUnitFactory() {
+    static auto& factory = *new Construction::InMemoryUnitFactory;  // used until the very end
+    return factory;
+}
+
+}  // namespace Por::Util
