@@ -49,7 +49,7 @@ size_t FindLastSeparator(std::string_view path) {
 // The property of that name, or the element whose index the name is.
 template <class Unit>
 Unit* FindPart(Unit& unit, const Title& name) {
-    return VisitUnit(unit, [&](auto& value) -> Unit* {
+    return VisitUnit<Unit>(unit, [&](auto& value) -> Unit* {
         using Value = std::remove_cvref_t<decltype(value)>;
         Unit* found = nullptr;
         if constexpr (std::derived_from<Value, View::CompositeValue>) {

@@ -17,7 +17,7 @@ namespace Por::Util {
 //     return array ? array->Size() : 0;
 template <class Value, class Unit>
 Value* FindValue(Unit& unit) {
-    return VisitUnit(unit, [](auto& value) -> Value* {
+    return VisitUnit<Unit>(unit, [](auto& value) -> Value* {
         if constexpr (std::is_convertible_v<decltype(&value), Value*>)
             return &value;
         else

@@ -17,6 +17,11 @@ Overloaded(Functions...) -> Overloaded<Functions...>;
 
 namespace Detail {
 
+template <class Unit>
+using LevelOf = std::conditional_t<
+    std::is_same_v<Unit, Construction::Unit>, ConstructionLevel,
+    std::conditional_t<std::is_same_v<Unit, Modification::Unit>, ModificationLevel, ViewLevel>>;
+
 // Calls a function object with whatever value a unit shows, and keeps its result.
 template <class Interface, class Level, class Function>
 class VisitorAdaptor final : public Interface {
@@ -70,27 +75,13 @@ private:
 //     bool is_text = VisitUnit(unit, Overloaded{
 //         [](const View::ComplexValue<Common::String>&) { return true; },
 //         [](const auto&) { return false; }});
-template <class Function>
-auto VisitUnit(const View::Unit& unit, Function&& function) {
-    Detail::VisitorAdaptor<View::UnitReader, ViewLevel, std::remove_reference_t<Function>> visitor(
-        function);
-    unit.Accept(visitor);
-    return visitor.TakeResult();
-}
-
-template <class Function>
-auto VisitUnit(Modification::Unit& unit, Function&& function) {
-    Detail::VisitorAdaptor<Modification::UnitWriter, ModificationLevel,
-                           std::remove_reference_t<Function>>
-        visitor(function);
-    unit.Accept(visitor);
-    return visitor.TakeResult();
-}
-
-template <class Function>
-auto VisitUnit(Construction::Unit& unit, Function&& function) {
-    Detail::VisitorAdaptor<Construction::UnitBuilder, ConstructionLevel,
-                           std::remove_reference_t<Function>>
+//
+// The value can only be read, whatever the unit allows. To change it, name the level:
+// VisitUnit<Construction::Unit>(unit, ...) gives a Construction::ArrayValue& and so on.
+template <class Unit = const View::Unit, class Function>
+auto VisitUnit(std::type_identity_t<Unit>& unit, Function&& function) {
+    using Level = Detail::LevelOf<Unit>;
+    Detail::VisitorAdaptor<typename Level::UnitVisitor, Level, std::remove_reference_t<Function>>
         visitor(function);
     unit.Accept(visitor);
     return visitor.TakeResult();
@@ -99,7 +90,7 @@ auto VisitUnit(Construction::Unit& unit, Function&& function) {
 // Calls the function with the values of two units; the first may be of any level.
 template <class Unit, class Function>
 auto VisitUnits(Unit& a, const View::Unit& b, Function&& function) {
-    return VisitUnit(a, [&](auto& left) {
+    return VisitUnit<Unit>(a, [&](auto& left) {
         return VisitUnit(b, [&](const auto& right) { return function(left, right); });
     });
 }

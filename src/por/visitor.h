@@ -8,6 +8,7 @@ namespace Por {
 
 // What a visitor of each level is given.
 struct ViewLevel {
+    using UnitVisitor = View::UnitReader;
     using Nil = const View::NilValue;
     template <class T>
     using Scalar = const View::ScalarValue<T>;
@@ -18,6 +19,7 @@ struct ViewLevel {
 };
 
 struct ModificationLevel {
+    using UnitVisitor = Modification::UnitWriter;
     using Nil = Modification::NilValue;
     template <class T>
     using Scalar = Modification::ScalarValue<T>;
@@ -28,6 +30,7 @@ struct ModificationLevel {
 };
 
 struct ConstructionLevel {
+    using UnitVisitor = Construction::UnitBuilder;
     using Nil = Construction::NilValue;
     template <class T>
     using Scalar = Construction::ScalarValue<T>;

@@ -21,27 +21,20 @@ UnitBuilderHandle DescribeNumbers(const UnitBuilderHandle& builder,
 
 TEST(UnitBuilder, DescribesAUnitInOneExpression) {
     const UnitBuilderHandle builder = CreateUnitBuilder(Factory());
-    const auto unit = builder.BeginComposite()
-                          .BuildTrait("Is")
-                          .BuildString(u"Demo")
-                          .BuildEnd()
-                          .BuildProperty("Name")
-                          .BuildEmptyString()
-                          .BuildTrait("Nil")
-                          .BuildNil()
-                          .BuildEnd()
-                          .BuildEnd()
-                          .BuildProperty("Sizes")
-                          .BeginArray()
-                          .BuildUInt32(7)
-                          .BuildEnd()
-                          .BeginArray()
-                          .BuildBool(true)
-                          .BuildEnd()
-                          .BuildEnd()
-                          .BuildEnd()
-                          .BuildEnd()
-                          .BuildResult();
+    // clang-format off
+    const auto unit = builder
+        .BeginComposite()
+            .BuildTrait("Is").BuildString(u"Demo").BuildEnd()
+            .BuildProperty("Name").BuildEmptyString()
+                .BuildTrait("Nil").BuildNil().BuildEnd()
+            .BuildEnd()
+            .BuildProperty("Sizes").BeginArray()
+                .BuildUInt32(7).BuildEnd()
+                .BeginArray().BuildBool(true).BuildEnd().BuildEnd()
+            .BuildEnd()
+        .BuildEnd()
+        .BuildResult();
+    // clang-format on
     EXPECT_EQ(TextOf(*unit), "{Name:<Nil:nil>,Sizes:[7,[1]]}<Is:Demo>");
     EXPECT_EQ(builder.BuildResult(), nullptr) << "it was taken";
 
