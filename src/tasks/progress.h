@@ -9,7 +9,10 @@
 // current amount; a composite unit's current amount follows from those of its subunits. The root
 // tells its handler each whole step.
 //
-// Any thread may use any unit. The handlers are called one at a time for each tree.
+// Any thread may use any unit. The handlers are called one at a time for each tree, by whoever
+// causes the change; what they throw comes out of that call. A unit ends with Finalize, or when it
+// is released. Once it has ended it only throws "The object is invalid.", and so do changes of its
+// subunits.
 namespace VizOdiziv {
 
 class ProgressUnitView {
@@ -34,10 +37,12 @@ enum ProgressUnitType : uint32_t { PUT_SIZE_LIMITED = 0, PUT_UNLIMITED = 1 };
 // How the end of a unit goes along with that of its parent or its subunits; bits.
 enum ProgressUnitFinalizeMethod : uint32_t {
     PUFM_PARENT_DRIVEN = 1,    // the subunit ends when its parent ends
-    PUFM_CHILDREN_DRIVEN = 2,  // the composite ends when the last subunit that it tracks ends
+    PUFM_CHILDREN_DRIVEN = 2,  // the composite ends, with the errors of its subunits, once each
+                               // that was added with a finalize method has had its Finalize
 };
 
-// A unit made of subunits, whose sizes share its total among them.
+// A unit made of subunits, whose sizes share its total among them. It lives as long as its subunits
+// are used; only one that is driven by its children may go before those added without a method.
 class ProgressCompositeUnit : public ProgressUnitView {
 public:
     virtual ProgressUnitType GetUnitType() = 0;

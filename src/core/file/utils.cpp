@@ -71,22 +71,24 @@ Error SimpleCopyFile(i_file* source, o_file* destination, size_t block_size, uin
     if (!destination) return Error(Messages::CannotWriteFile);
 
     const auto block = std::make_unique_for_overwrite<char[]>(block_size);
-    size_t count;
-    do {
+    while (true) {
+        size_t count;
         source->Read(block.get(), block_size, count);
         if (source->HasError()) return source->TakeError();
-        if (count == 0) break;
+        if (count == 0) return {};
         Write(*destination, block.get(), count);
         if (destination->HasError()) return destination->TakeError();
         if (copied) *copied += count;
-    } while (count == block_size);
-    return {};
+    }
 }
 
 Error MakeDirectoryTree(rio_dir& directory) {
-    const bool exists = directory.GetSelfIterator() != nullptr;
+    const auto self = directory.GetSelfIterator();
     directory.SetError({});
-    return exists ? Error() : CreateWithParents(directory);
+    if (!self) return CreateWithParents(directory);
+    const EntryType type = self->GetType();
+    const bool is_file = !IsDirectory(type) && type != EntryType::SymLink;
+    return is_file ? Error(Messages::FileExists) : Error();
 }
 
 Error RemoveDirectoryTree(rio_dir& root, TreeRemoval removal) {

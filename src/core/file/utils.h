@@ -11,7 +11,8 @@ namespace Common {
 Error SimpleCopyFile(i_file* source, o_file* destination, size_t block_size,
                      uint64_t* copied = nullptr);
 
-// Creates the directory that the object stands for, and those above it, where they are missing.
+// Creates the directory that the object stands for, and those above it, where they are missing. A
+// file in its place is an error.
 Error MakeDirectoryTree(rio_dir& directory);
 
 enum class TreeRemoval : uint32_t { Whole = 0, Contents = 1 };

@@ -30,7 +30,8 @@ bool IsFtpOrSmbUri(const String& text) {
 }
 
 String ToUriText(const String& text) {
-    if (IsPosixAbsolutePath(text)) return u"file:" + EscapeUri(text, kKeepSeparators);
+    // The empty host keeps a backslash behind the first "/" from introducing one.
+    if (IsPosixAbsolutePath(text)) return u"file://" + EscapeUri(text, kKeepSeparators);
     if (IsFtpOrSmbUri(text))
         return EscapeUri(text,
                          kKeepSeparators | kKeepQuestionMark | kKeepColon | kKeepAt | kKeepPercent);

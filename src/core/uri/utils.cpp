@@ -55,7 +55,8 @@ String UnescapeUri(const std::string& text) {
         }
     }
     String unescaped;
-    if (!ConvertUtf8ToUtf16(unescaped, bytes.c_str()))
+    // An escaped zero would cut the text, and a path would be that of another file.
+    if (bytes.find('\0') != bytes.npos || !ConvertUtf8ToUtf16(unescaped, bytes.c_str()))
         throw Error(Messages::CannotConvertUriText).With("string", bytes);
     return unescaped;
 }

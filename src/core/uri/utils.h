@@ -25,7 +25,8 @@ enum UriEscapeFlags : uint32_t {
 String EscapeUri(const String& text, uint32_t flags = 0);
 
 // Decodes the escapes. A "%" with fewer than two bytes behind it stays. Throws BadUriEscape, with
-// the "symbol", and CannotConvertUriText, with the bytes as "string", when they are not UTF-8.
+// the "symbol", and CannotConvertUriText, with the bytes as "string", when they are not UTF-8 or
+// hold a zero.
 String UnescapeUri(const std::string& text);
 String UnescapeUri(const String& text);
 

@@ -58,6 +58,17 @@ TEST_F(PosixNotification, ReportsAChangeOnceUntilRearmed) {
     EXPECT_EQ(second.use_count(), 1);
 }
 
+TEST_F(PosixNotification, GoesOnAfterAnExceptionOfItsSink) {
+    std::atomic<int> reports = 0;
+    dir_->EnableNotification(std::make_shared<Sink>([&] {
+        ++reports;
+        throw Error(Messages::Canceled);
+    }));
+    EXPECT_TRUE(ChangeUntil(reports, 1));
+    dir_->RearmNotification();
+    EXPECT_TRUE(ChangeUntil(reports, 2));
+}
+
 TEST_F(PosixNotification, EndsWithItsDirectoryEvenWhileItReports) {
     std::atomic<int> reports = 0;
     std::atomic<bool> has_ended = false;

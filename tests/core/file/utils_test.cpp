@@ -22,6 +22,19 @@ TEST_F(FileUtils, CopiesInBlocks) {
     }
 }
 
+TEST_F(FileUtils, CopiesToTheEndHoweverLittleARead) {
+    struct ShortReads : i_file {
+        void Read(void* buffer, size_t, size_t& count) override {
+            count = text.copy(static_cast<char*>(buffer), 3);
+            text.erase(0, count);
+        }
+        std::string text = "0123456789";
+    } source;
+    MemoryFile copy;
+    EXPECT_FALSE(SimpleCopyFile(&source, &copy, 8));
+    EXPECT_EQ(std::string(copy.GetData(), copy.GetSize()), "0123456789");
+}
+
 TEST_F(FileUtils, StopsCopyingAtAnError) {
     MemoryFile file;
     Write(file, "0123456789", 10);
@@ -39,14 +52,16 @@ TEST_F(FileUtils, StopsCopyingAtAnError) {
 }
 
 TEST_F(FileUtils, CreatesMissingDirectories) {
-    Shell("mkdir a; touch file");
+    Shell("mkdir a; touch file; ln -s a link");
     EXPECT_FALSE(MakeDirectoryTree(*dir_->OpenDir(u"a/b/c/d")));
     EXPECT_FALSE(MakeDirectoryTree(*dir_->OpenDir(u"a/b")));
+    EXPECT_FALSE(MakeDirectoryTree(*dir_->OpenDir(u"link")));
     EXPECT_EQ(Shell("find a | sort"), "a\na/b\na/b/c\na/b/c/d\n");
 
     const auto below_file = dir_->OpenDir(u"file/b/c");
     EXPECT_EQ(MakeDirectoryTree(*below_file).GetCode(), Messages::CannotCreateFile.code);
     EXPECT_TRUE(below_file->IsOk());
+    EXPECT_EQ(MakeDirectoryTree(*dir_->OpenDir(u"file")).GetCode(), Messages::FileExists.code);
 }
 
 TEST_F(FileUtils, RemovesATreeAndNothingBehindItsLinks) {

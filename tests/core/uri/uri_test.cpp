@@ -90,6 +90,13 @@ TEST(Uri, SaysWhatIsWrongWithAText) {
 TEST(Uri, RefusesEmptyAndUndecodableTexts) {
     EXPECT_EQ(ThrownError([] { Uri(u""); }).GetCode(), 0x260001u);
     EXPECT_EQ(ThrownError([] { Uri(u"ab:/%FF"); }).GetCode(), 0x260003u);
+    EXPECT_EQ(ThrownError([] { Uri(u"ab:/a%00b"); }).GetCode(), 0x260003u);
+}
+
+TEST(Uri, TakesNoHostFromAPathOfThisSystem) {
+    const Uri uri(u"/\\a/b");
+    EXPECT_EQ(Parts(uri), u"file||-|/\\a/b||");
+    EXPECT_EQ(ThrownError([&] { uri.ToText(); }).GetCode(), 0x260004u);
 }
 
 TEST(Uri, IsCheckedAgainAfterAChange) {
