@@ -1,0 +1,153 @@
+#include "tasks/execution_context.h"
+
+#include <ctime>
+
+#include "core/common/exception.h"
+#include "core/common/tracing.h"
+#include "core/threads/operational_context.h"
+#include "tasks/disposable.h"
+
+namespace VizOdiziv {
+namespace {
+
+// Takes the agent's requests for all execution contexts of an operation, also those that come after
+// it was cancelled.
+class CancelRequests final : public Core::OperationalHandler {
+public:
+    Common::Error RequestCancel() override {
+        cancellers_.NotifyAll();
+        return {};
+    }
+    Common::Error SecondRequest() override { return {}; }
+
+    Registration<Cancelable> Register(const std::weak_ptr<Cancelable>& canceller) {
+        return cancellers_.Register(canceller);
+    }
+
+private:
+    OnceSignallingCallbackHolder<Cancelable, &Cancelable::Cancel> cancellers_;
+};
+
+// An operation of the agent while it has execution contexts. It may have several at a time, since
+// whoever wants to ask the user makes one for the question, but the agent keeps only one handler.
+class Operation {
+public:
+    explicit Operation(Core::OperationalContext& operational_context)
+        : context(operational_context) {
+        context.SetOperationalHandler(requests);
+    }
+    Operation(const Operation&) = delete;
+    Operation& operator=(const Operation&) = delete;
+    ~Operation() {
+        try {
+            context.SetOperationalHandler(nullptr);
+        } catch (...) {
+            Common::TraceErrorAtLevel1(Common::ConvertAnyExceptionToError());
+        }
+    }
+
+    Core::OperationalContext& context;
+    const std::shared_ptr<CancelRequests> requests = std::make_shared<CancelRequests>();
+};
+
+// That of the calling thread; null when it has none.
+std::shared_ptr<Operation> GetOperation() {
+    static thread_local std::weak_ptr<Operation> latest;
+    Core::OperationalContext* const context = Core::OperationalContextAccessorImpl().GetContext();
+    if (!context) return nullptr;
+    auto operation = latest.lock();
+    if (!operation || &operation->context != context) {
+        operation = std::make_shared<Operation>(*context);
+        latest = operation;
+    }
+    return operation;
+}
+
+class WorkersProgressHandler final : public RootProgressHandler, private Disposable {
+public:
+    explicit WorkersProgressHandler(Core::OperationalContext& context) : context_(context) {}
+
+    void SetProgress(uint32_t current, uint32_t total) override {
+        EnsureNotDisposed();
+        Core::OperationalProgress progress;
+        progress.total = total;
+        progress.current = current;
+        progress.time = std::time(nullptr);
+        context_.SetProgress(progress);
+    }
+
+    void Finalize(const Common::Error&) override {
+        EnsureNotDisposed();
+        Dispose();
+    }
+
+    std::shared_ptr<ProgressHandler> CreateUnitProgressHandler(const Common::String&) override {
+        EnsureNotDisposed();
+        return CreateNullUnitProgressHandler();
+    }
+
+private:
+    Core::OperationalContext& context_;
+};
+
+class WorkersExecutionContext final : public GenericExecutionContext {
+public:
+    explicit WorkersExecutionContext(Core::ComponentContainer* components)
+        : components_(components) {
+        if (!operation_) return;
+        registration_ = operation_->requests->Register(canceller_);
+        progress_handler_ = std::make_shared<WorkersProgressHandler>(operation_->context);
+    }
+
+    std::shared_ptr<ProgressCompositeUnit> CreateProgress(uint32_t steps) override {
+        return CreateRootProgressUnit(progress_handler_, steps);
+    }
+    std::shared_ptr<DataTransferProgress> GetDataTransferProgress() override {
+        return std::make_shared<DataTransferProgress>();
+    }
+    std::shared_ptr<Canceller> GetCanceller() override { return canceller_; }
+
+    void ProcessEvent(const Core::NamedTexts& event, uint32_t& answer,
+                      Core::NamedTexts& response) override {
+        if (operation_)
+            return Common::ThrowIfError(operation_->context.HandleEvent(event, answer, response));
+        answer = 1;
+        response.clear();
+    }
+
+    DMS::EventHandler& GetEventHandler() override { return event_handler_; }
+    Vuva::Backup::ProgressCallback& GetProgressCallback() override { return progress_callback_; }
+    Core::ComponentContainer* GetComponentRegistry() override { return components_; }
+    Core::Optional<uint64_t> GetOptionalValue() override { return {}; }
+
+private:
+    Core::ComponentContainer* const components_;
+    const std::shared_ptr<Operation> operation_ = GetOperation();
+    const std::shared_ptr<Canceller> canceller_ = CreateStandardCanceller();
+    Registration<Cancelable> registration_;
+    std::shared_ptr<RootProgressHandler> progress_handler_ = CreateNullRootProgressHandler();
+    DMS::EventHandler event_handler_;
+    Vuva::Backup::ProgressCallback progress_callback_;
+};
+
+class WorkersExecutionContextProvider final : public ExecutionContextProvider {
+public:
+    explicit WorkersExecutionContextProvider(Core::ComponentContainer* components)
+        : components_(components) {}
+
+    void Generate(std::shared_ptr<GenericExecutionContext>& context) override {
+        context = std::make_shared<WorkersExecutionContext>(components_);
+    }
+
+private:
+    Core::ComponentContainer* const components_;
+};
+
+}  // namespace
+
+std::shared_ptr<ExecutionContextProvider> CreateWorkersExecutionContextProvider(
+    Core::ComponentContainer* components) {
+    return std::make_shared<WorkersExecutionContextProvider>(components);
+}
+
+}  // namespace VizOdiziv
