@@ -65,7 +65,10 @@ Error DoLockFileHandle(int descriptor, short type, uint64_t start, uint64_t leng
     range.l_whence = SEEK_SET;
     range.l_start = static_cast<off_t>(start);
     range.l_len = static_cast<off_t>(length);
-    const int result = LinuxExRangeLock(descriptor, wait ? F_SETLKW : F_SETLK, &range);
+    int result;
+    do {
+        result = LinuxExRangeLock(descriptor, wait ? F_SETLKW : F_SETLK, &range);
+    } while (result != 0 && errno == EINTR);
     return result == 0 ? Error() : MakeFileError(Messages::CannotLockFile);
 }
 

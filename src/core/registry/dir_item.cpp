@@ -1,0 +1,79 @@
+#include "core/registry/dir_item.h"
+
+#include "core/common/exception.h"
+#include "core/file/file_name.h"
+#include "core/file/posix_dir.h"
+#include "core/file/utils.h"
+#include "core/registry/key_file.h"
+
+namespace Common::Registry {
+
+CommonDirItem::CommonDirItem(const DirInitializer& initializer)
+    : folder_(OpenCurrentDirectory()->OpenDir(u'/' + initializer.path)),
+      naming_(initializer.naming) {
+    if (!folder_) throw Error(Messages::CannotCreateRegistryFolder);
+    ThrowIfError(MakeDirectoryTree(*folder_));
+}
+
+class CommonDirItem::Iterator final : public ItemIterator {
+public:
+    Iterator(const CommonDirItem& item, std::unique_ptr<i_dir::iterator> entry)
+        : item_(item), entry_(std::move(entry)) {}
+
+    void Next() override { entry_->Next(); }
+    bool IsValid() override { return entry_ && entry_->IsOk(); }
+
+    String GetName() override {
+        const auto& [prefix, suffix] = item_.naming_;
+        const String& name = entry_->GetName();
+        const size_t length = prefix.size() + suffix.size();
+        const bool fits =
+            name.size() >= length && name.starts_with(prefix) && name.ends_with(suffix);
+        return fits ? name.substr(prefix.size(), name.size() - length) : name;
+    }
+
+    std::unique_ptr<Item> GetItem() override {
+        return std::make_unique<FileItem>(item_.folder_->OpenDir(u"."), entry_->GetName(),
+                                          GetName());
+    }
+
+    void Delete() override {
+        FileAccessor(item_.folder_->OpenDir(u"."), entry_->GetName()).Remove();
+    }
+
+private:
+    const CommonDirItem& item_;
+    const std::unique_ptr<i_dir::iterator> entry_;
+};
+
+std::unique_ptr<ItemIterator> CommonDirItem::CreateIterator() {
+    auto entries = folder_->GetIterator();
+    if (!entries) throw folder_->TakeError();
+    return std::make_unique<Iterator>(*this, std::move(entries));
+}
+
+// Empty for a name that no file of this folder can have.
+String CommonDirItem::GetFileName(const String& name) const {
+    String file_name = naming_.prefix + name + naming_.suffix;
+    if (name.find(u'/') != name.npos || ToFileSystemName(file_name).empty()) return {};
+    return file_name;
+}
+
+// A file that is being replaced can be missing in a listing, but not under its name.
+std::unique_ptr<ItemIterator> CommonDirItem::Find(Sort sort, const String& name) {
+    const String file_name = GetFileName(name);
+    if (sort != Sort::KEY || file_name.empty()) return nullptr;
+    auto entry = std::make_unique<Iterator>(*this, folder_->GetIterator(file_name));
+    return entry->IsValid() ? std::move(entry) : Item::Find(sort, name);
+}
+
+std::unique_ptr<Item> CommonDirItem::CreateSubitem(Sort sort, const String& name) {
+    String file_name = GetFileName(name);
+    if (sort != Sort::KEY || file_name.empty())
+        throw Error(Messages::RegistryNotSupported).With("Key", name);
+    auto key = std::make_unique<FileItem>(folder_->OpenDir(u"."), std::move(file_name), name);
+    key->Create();
+    return key;
+}
+
+}  // namespace Common::Registry

@@ -1,0 +1,181 @@
+#include "core/registry/key_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <mutex>
+#include <shared_mutex>
+
+#include "core/common/exception.h"
+#include "core/common/tracing.h"
+#include "core/file/file_error.h"
+#include "core/file/file_name.h"
+#include "core/file/posix_file.h"
+#include "core/registry/merge.h"
+#include "core/xml/xml_reader.h"
+#include "core/xml/xml_writer.h"
+
+namespace Common::Registry {
+namespace {
+
+// The locks of files belong to the process: they don't keep its threads apart, and all of them go
+// when it closes any descriptor of the file. So none of its threads loads while one saves.
+std::shared_mutex g_key_files;
+
+int DescriptorOf(file_object& file) { return dynamic_cast<posix_file&>(file).GetDescriptor(); }
+
+std::unique_ptr<xml_tag> ReadXml(ri_file& file, const std::string& path) {
+    if (file.GetSize() == 0 && file.IsOk()) return nullptr;
+    std::unique_ptr<xml_tag> document;
+    uint32_t line, column;
+    if (LoadXml(document, file, line, column)) return document;
+    throw Error(Messages::FileCorrupted)
+        .With("path", path)
+        .With("line", line)
+        .With("column", column)
+        .AddReason(file.TakeError());
+}
+
+}  // namespace
+
+FileAccessor::FileAccessor(std::unique_ptr<rio_dir> folder, String file_name)
+    : folder_(std::move(folder)),
+      file_name_(std::move(file_name)),
+      path_(ToFileSystemName(folder_->GetDirPath() + file_name_)) {}
+
+// Opens the file that has the name once it is locked; null when there is none.
+std::unique_ptr<ri_file> FileAccessor::Open(Lock lock) {
+    const bool is_exclusive = lock == Lock::Exclusive;
+    for (;;) {
+        std::unique_ptr<ri_file> file = is_exclusive ? folder_->OpenIO(file_name_, kShared)
+                                                     : folder_->OpenI(file_name_, kShared);
+        if (!file) {
+            const Error error = folder_->TakeError();
+            if (error.GetCode() == Messages::FileNotFound.code) return nullptr;
+            throw error;
+        }
+        const int descriptor = DescriptorOf(*file);
+        const Error error =
+            DoLockFileHandle(descriptor, is_exclusive ? F_WRLCK : F_RDLCK, 0, 1, true);
+        // Where there are no locks it must do without.
+        if (error && error.GetCode() != Messages::NotSupported.code) throw error;
+
+        struct stat opened, named;
+        if (fstat(descriptor, &opened) == 0 && stat(path_.c_str(), &named) == 0 &&
+            opened.st_dev == named.st_dev && opened.st_ino == named.st_ino)
+            return file;
+    }
+}
+
+std::unique_ptr<ri_file> FileAccessor::OpenOrCreate() {
+    for (int tries_left = 10;; --tries_left) {
+        if (auto file = Open(Lock::Exclusive)) return file;
+        // Unlike Create, this cannot empty a file that another writer has put there just now.
+        folder_->CreateDeviceNode(file_name_, EntryType::File, 0644, 0, 0);
+        const Error error = folder_->TakeError();
+        // What is always there, but never to be opened, is a link to nothing.
+        if (error.GetCode() != Messages::FileExists.code || tries_left == 0) ThrowIfError(error);
+    }
+}
+
+std::unique_ptr<xml_tag> FileAccessor::Load() {
+    const std::shared_lock lock(g_key_files);
+    const auto file = Open(Lock::Shared);
+    return file ? ReadXml(*file, path_) : nullptr;
+}
+
+void FileAccessor::Save(const Update& update) {
+    const std::unique_lock lock(g_key_files);
+    const auto file = OpenOrCreate();
+    const auto document = ReadXml(*file, path_);
+    if (document && document->Name != kRegistryTag)
+        throw Error(Messages::FileCorrupted).With("path", path_).With("tag", document->Name);
+    try {
+        Replace(*update(document.get()), DescriptorOf(*file));
+    } catch (...) {
+        if (!document) folder_->Remove(file_name_);  // the key was not there before
+        throw;
+    }
+}
+
+void FileAccessor::Replace(const xml_tag& document, int old_descriptor) {
+    const String temporary_name = file_name_ + u".tmp";
+    // What a killed process left may be anything.
+    folder_->Remove(temporary_name);
+    const AccessRights only_owner{.unix_permissions = 0600};
+    auto file = folder_->Create(temporary_name, kShared, &only_owner);
+    if (!file) throw folder_->TakeError();
+    try {
+        struct stat old;
+        const int descriptor = DescriptorOf(*file);
+        // Only root may give a file away, but its group others may keep, too.
+        if (fstat(old_descriptor, &old) != 0 ||
+            (fchown(descriptor, old.st_uid, old.st_gid) != 0 &&
+             fchown(descriptor, -1, old.st_gid) != 0) ||
+            fchmod(descriptor, old.st_mode & 07777) != 0)
+            throw MakeFileError(Messages::CannotWriteFile, path_);
+
+        SaveXml(&document, *file, XML_SAVE_INDENT | XML_SAVE_BOM);
+        ThrowIfError(file->TakeError());
+        file.reset();
+        folder_->Rename(temporary_name, file_name_);
+        ThrowIfError(folder_->TakeError());
+    } catch (...) {
+        folder_->Remove(temporary_name);
+        throw;
+    }
+    // Makes the new name last, too. Some file systems cannot be asked to.
+    if (const auto folder = folder_->OpenI(u".", kShared)) fsync(DescriptorOf(*folder));
+}
+
+void FileAccessor::Remove() {
+    const std::unique_lock lock(g_key_files);
+    const auto file = Open(Lock::Exclusive);  // a save that is under way would bring it back
+    folder_->Remove(file_name_);
+    const Error error = folder_->TakeError();
+    if (error.GetCode() != Messages::FileNotFound.code) ThrowIfError(error);
+}
+
+FileItem::FileItem(std::unique_ptr<rio_dir> folder, String file_name, String name)
+    : name_(std::move(name)), file_(std::move(folder), std::move(file_name)) {
+    try {
+        document_.current = file_.Load();
+    } catch (Error& error) {
+        error.With("Key", name_);
+        throw;
+    }
+    if (!document_.current) document_.current = MakeNamedTag(kRegistryTag, name_);
+}
+
+FileItem::~FileItem() {
+    try {
+        Save();
+    } catch (...) {
+        TraceErrorAtLevel1(ConvertAnyExceptionToError());
+    }
+}
+
+void FileItem::Create() {
+    document_.Change();
+    Save();
+}
+
+void FileItem::Save() {
+    // The error of a failed save was reported: it is tried again only with the next change.
+    if (!std::exchange(document_.is_changed, false)) return;
+    try {
+        file_.Save([&](const xml_tag* on_disk) {
+            auto merged = MakeNamedTag(kRegistryTag, name_);
+            MergeXml(document_, on_disk, *merged);
+            return merged;
+        });
+    } catch (Error& error) {
+        error.With("Key", name_);
+        throw;
+    }
+    document_.original.reset();
+    document_.written.clear();
+}
+
+}  // namespace Common::Registry

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <functional>
+
+#include "core/file/dir.h"
+#include "core/registry/tag_item.h"
+
+namespace Common::Registry {
+
+// A key file, which any number of threads and processes load, save and remove at the same time.
+// Its first byte is locked meanwhile. A save locks the file, writes a new one beside it and lets
+// that take its name, so a file is never seen half-written; who waited for the lock then holds one
+// that has no name any more, and starts again.
+//
+// A file without bytes is a key that is being created, or whose creation was cut off: an empty one.
+// Failures are thrown; then the file is as it was.
+class FileAccessor {
+public:
+    FileAccessor(std::unique_ptr<rio_dir> folder, String file_name);
+
+    // Null for an empty file and for none.
+    std::unique_ptr<xml_tag> Load();
+
+    // Replaces the document by what `update` makes of it, null standing for none. A file that is
+    // no key file stays what it is.
+    using Update = std::function<std::unique_ptr<xml_tag>(const xml_tag* document)>;
+    void Save(const Update& update);
+
+    void Remove();  // it may be gone already
+
+private:
+    enum class Lock { Shared, Exclusive };
+    std::unique_ptr<ri_file> Open(Lock lock);
+    std::unique_ptr<ri_file> OpenOrCreate();
+    void Replace(const xml_tag& document, int old_descriptor);
+
+    const std::unique_ptr<rio_dir> folder_;
+    const String file_name_;
+    const std::string path_;
+};
+
+// A key file as a key. It is loaded at the start; changes are saved by Save, or at the end, where a
+// failure can only be traced.
+class FileItem final : public Item {
+public:
+    FileItem(std::unique_ptr<rio_dir> folder, String file_name, String name);
+    ~FileItem() override;
+
+    void Create();  // writes the file if there is none
+
+    std::unique_ptr<ItemIterator> CreateIterator() override { return GetRoot().CreateIterator(); }
+    std::unique_ptr<Item> CreateSubitem(Sort sort, const String& name) override {
+        return GetRoot().CreateSubitem(sort, name);
+    }
+    void Save() override;
+    void OnDelete() override { document_.is_changed = false; }
+
+private:
+    TagItem GetRoot() { return {*document_.current, document_}; }
+
+    const String name_;
+    FileAccessor file_;
+    KeyDocument document_;
+};
+
+}  // namespace Common::Registry

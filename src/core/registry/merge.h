@@ -1,0 +1,12 @@
+#pragma once
+
+#include "core/registry/tag_item.h"
+
+namespace Common::Registry {
+
+// Fills a key with what several writers made of it: the values that were set and the entries that
+// were removed in `document`, and all else from the disk, null for nothing. So the last one to save
+// a value or its removal wins. Only named values and keys are taken over.
+void MergeXml(const KeyDocument& document, const xml_tag* on_disk, xml_tag& result);
+
+}  // namespace Common::Registry
