@@ -1,5 +1,7 @@
 #include "core/common/error.h"
 
+#include <atomic>
+
 #include "core/common/error_record.h"
 #include "core/common/message_catalogue.h"
 
@@ -43,15 +45,14 @@ Error& Error::With(const ErrorParameter& parameter) {
     return *this = std::move(extended);
 }
 
-Error& Error::AddReason(const Error& reason) {
-    if (!record_) return *this = reason;
-    if (record_->reference_count != 1) {
+Error& Error::AddReason(Error reason) {
+    if (!record_) return *this = std::move(reason);
+    if (std::atomic_ref(record_->reference_count) != 1) {
         ErrorRecord* own = record_->operations->Clone(record_);
         if (!own) return *this;  // without memory the reason is lost, not the error
         ReleaseReference(std::exchange(record_, own));
     }
-    AddReference(reason.record_);
-    ReleaseReference(std::exchange(record_->reason, reason.record_));
+    std::swap(record_->reason, reason.record_);
     return *this;
 }
 

@@ -35,8 +35,7 @@ struct RaisedText {
 // what failed, its reason why. Without a record it means success.
 //
 //     throw Common::Error(Messages::ComponentNotFound, id);
-//     return Common::Error(Messages::CannotReadFile).With("path",
-//     path).AddReason(file.TakeError());
+//     throw Common::Error(Messages::CannotReadFile).AddReason(file.TakeError());
 //
 // Errors that share records may be used on different threads; one error object may not.
 // The agent defines this class's identity and reads the records, whose layout is error_record.h's.
@@ -74,7 +73,7 @@ public:
 
     // Makes the other error the reason of this one, in place of an earlier reason. A success
     // becomes the other error. Gives this error.
-    Error& AddReason(const Error& reason);
+    Error& AddReason(Error reason);
 
     uint32_t GetCode() const;
     explicit operator bool() const { return record_ != nullptr; }

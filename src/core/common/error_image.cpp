@@ -107,18 +107,6 @@ const char* FindValue(const ErrorRecord* record, std::string_view name, char typ
     return nullptr;
 }
 
-void Destroy(ErrorRecord* record) { delete[] reinterpret_cast<char*>(record); }
-
-ErrorRecord* Clone(const ErrorRecord* record) {
-    char* block = new (std::nothrow) char[record->size];
-    if (!block) return nullptr;
-    std::memcpy(block, record, record->size);
-    auto* clone = reinterpret_cast<ErrorRecord*>(block);
-    clone->reference_count = 1;
-    clone->reason = nullptr;
-    return clone;
-}
-
 void GetMessage(const ErrorRecord* record, String& text) {
     const auto offset = *reinterpret_cast<const uint64_t*>(At(record, kMessageField));
     text = reinterpret_cast<const char16_t*>(At(record, offset));
@@ -143,8 +131,8 @@ const char* GetNames(const ErrorRecord* record) {
     return At(record, *reinterpret_cast<const uint32_t*>(At(record, kOffsetTable)));
 }
 
-constexpr ErrorRecordOps kOperations = {Destroy,     Clone,       GetMessage, GetNumber,
-                                        GetAnsiText, GetWideText, GetNames};
+constexpr ErrorRecordOps kOperations = {DestroyRecord, CloneRecord, GetMessage, GetNumber,
+                                        GetAnsiText,   GetWideText, GetNames};
 
 const char* Intern(std::string_view text) { return InternText(text.data(), text.size()); }
 

@@ -58,18 +58,16 @@ ErrorRecord* Allocate(size_t size) {
     return reinterpret_cast<ErrorRecord*>(new (std::nothrow) char[size]);
 }
 
-void DestroyRecord(ErrorRecord* record) { delete[] reinterpret_cast<char*>(record); }
-
 ErrorRecord* CloneBytes(const ErrorRecord* record, size_t size) {
     ErrorRecord* clone = Allocate(size);
     if (!clone) return nullptr;
-    std::memcpy(static_cast<void*>(clone), record, size);
+    constexpr size_t kStart = offsetof(ErrorRecord, code);  // other threads may change the count
+    std::memcpy(reinterpret_cast<char*>(clone) + kStart,
+                reinterpret_cast<const char*>(record) + kStart, size - kStart);
     clone->reference_count = 1;
     clone->reason = nullptr;
     return clone;
 }
-
-ErrorRecord* CloneRecord(const ErrorRecord* record) { return CloneBytes(record, record->size); }
 
 // The size field of these two kinds does not hold the size of the block.
 ErrorRecord* CloneHeader(const ErrorRecord* record) {
@@ -207,6 +205,10 @@ struct StoreParameter {
 };
 
 }  // namespace
+
+void DestroyRecord(ErrorRecord* record) { delete[] reinterpret_cast<char*>(record); }
+
+ErrorRecord* CloneRecord(const ErrorRecord* record) { return CloneBytes(record, record->size); }
 
 ErrorRecord* GetOutOfMemoryErrorRecord() { return &g_out_of_memory; }
 

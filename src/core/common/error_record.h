@@ -31,6 +31,10 @@ struct ErrorRecordOps {
     const char* (*GetParameterNames)(const ErrorRecord* record);  // separated by commas
 };
 
+// The first two operations of every record whose size field holds the size of its block.
+void DestroyRecord(ErrorRecord* record);
+ErrorRecord* CloneRecord(const ErrorRecord* record);
+
 struct ErrorRecord {
     uint64_t reference_count;
     uint32_t code;

@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include <atomic>
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
@@ -12,8 +11,6 @@ namespace Common {
 namespace {
 
 enum class Policy { Ignore, Break, Abort };
-
-std::atomic<bool> g_checks_disabled = false;
 
 Policy GetPolicy() {
     static const Policy policy = [] {
@@ -27,7 +24,7 @@ Policy GetPolicy() {
 }
 
 int Check(int result) {
-    if (result != 0 && errno == EBADF && !g_checks_disabled) {
+    if (result != 0 && errno == EBADF) {
         if (GetPolicy() == Policy::Break) std::raise(SIGTRAP);
         if (GetPolicy() == Policy::Abort) std::abort();
     }
@@ -38,7 +35,5 @@ int Check(int result) {
 
 int SafeClose(int descriptor) { return Check(close(descriptor)); }
 int SafeFClose(FILE* stream) { return Check(std::fclose(stream)); }
-void InitSafeClose() { GetPolicy(); }
-void DisableSafeCloseChecks() { g_checks_disabled = true; }
 
 }  // namespace Common

@@ -11,10 +11,4 @@ namespace Common {
 int SafeClose(int descriptor);
 int SafeFClose(FILE* stream);
 
-// Reads the environment now, so that a child process need not do it between fork and exec.
-void InitSafeClose();
-
-// From now on bad descriptors are only returned as failures, for a child that closes every number.
-void DisableSafeCloseChecks();
-
 }  // namespace Common

@@ -138,7 +138,9 @@ void ExecWithPathSearch(const std::vector<std::string>& candidates, char* const*
 
 // Gives the child its descriptors; all others close with the exec.
 bool Connect(const std::map<int, int>& sources) {
-    if (close_range(3, ~0U, CLOSE_RANGE_CLOEXEC) != 0) return false;
+    // Containers may have a kernel before 5.11, or forbid the call.
+    if (close_range(3, ~0U, CLOSE_RANGE_CLOEXEC) != 0)
+        for (long i = 3, end = sysconf(_SC_OPEN_MAX); i < end; ++i) fcntl(i, F_SETFD, FD_CLOEXEC);
     for (const auto& [descriptor, source] : sources)
         if (dup2(source, descriptor) == -1) return false;
     return true;

@@ -50,8 +50,9 @@ public:
     void Wait() override;
     bool Wait(uint32_t milliseconds) override;
 
-    // Ends the routine wherever it is, be it in the middle of an allocation: the last resort before
-    // the process ends. Called by the routine itself it does not return.
+    // Ends the routine wherever it is. In the middle of an allocation its lock stays held, and C++
+    // code that can't be unwound there aborts the process: the last resort before the process ends.
+    // Called by the routine itself it does not return.
     void Terminate() override;
 
     pthread_t GetHandle() override { return thread_.native_handle(); }

@@ -65,6 +65,9 @@ TEST(Error, ReplacesItsReasonWithoutChangingCopies) {
     EXPECT_EQ(error.FindByCode(4).GetCode(), 4u);
     EXPECT_FALSE(error.FindByCode(2));
 
+    error.AddReason(error);
+    EXPECT_EQ(error.GetReason().GetReason().GetCode(), 4u) << "a copy of itself, not a circle";
+
     const Error reason(6);
     EXPECT_EQ(Error().AddReason(reason).GetRecord(), reason.GetRecord());
 }

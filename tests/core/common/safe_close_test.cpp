@@ -32,15 +32,6 @@ TEST_F(SafeCloseDeathTest, TreatsABadDescriptorAsTheEnvironmentSays) {
     }
 }
 
-TEST_F(SafeCloseDeathTest, OnlyReturnsAFailureOnceChecksAreDisabled) {
-    EXPECT_EXIT(
-        {
-            DisableSafeCloseChecks();
-            _exit(SafeClose(-1) == -1 ? errno : 0);
-        },
-        testing::ExitedWithCode(EBADF), "");
-}
-
 TEST(SafeFClose, OnlyReturnsTheFailureOfAFullDisk) {
     FILE* const file = std::fopen("/dev/full", "w");
     std::fputs("text", file);

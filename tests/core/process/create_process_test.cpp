@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -9,6 +10,13 @@
 #include <fstream>
 
 #include "core/text/format.h"
+
+static bool g_kernel_is_old = false;
+
+// Takes the place of the C library's function, to fail as on an old kernel.
+extern "C" int close_range(unsigned first, unsigned last, int flags) noexcept {
+    return g_kernel_is_old ? -1 : syscall(SYS_close_range, first, last, flags);
+}
 
 namespace Common {
 namespace {
@@ -38,6 +46,7 @@ TEST(Process, ConnectsTheChosenDescriptorsAndNoOthers) {
     const int open_here = dup(0);
     // Among these are the numbers that the pipes have in this process.
     for (int chosen = open_here + 1; chosen < open_here + 9; ++chosen) {
+        g_kernel_is_old = !g_kernel_is_old;
         int input, output, dropped = 0;
         Process process;
         process.AddRedirection(chosen, &input, false);
