@@ -1,6 +1,7 @@
 #include "tasks/execution_context.h"
 
 #include <ctime>
+#include <map>
 
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
@@ -14,9 +15,11 @@ namespace {
 // it was cancelled.
 class CancelRequests final : public Core::OperationalHandler {
 public:
-    Common::Error RequestCancel() override {
+    Common::Error RequestCancel() override try {
         cancellers_.NotifyAll();
         return {};
+    } catch (...) {
+        return Common::ConvertAnyExceptionToError();
     }
     Common::Error SecondRequest() override { return {}; }
 
@@ -50,16 +53,15 @@ public:
     const std::shared_ptr<CancelRequests> requests = std::make_shared<CancelRequests>();
 };
 
-// That of the calling thread; null when it has none.
+// That of the calling thread; null when it has none. A thread may turn to another operation for a
+// while and then come back to its own.
 std::shared_ptr<Operation> GetOperation() {
-    static thread_local std::weak_ptr<Operation> latest;
+    static thread_local std::map<Core::OperationalContext*, std::weak_ptr<Operation>> operations;
     Core::OperationalContext* const context = Core::OperationalContextAccessorImpl().GetContext();
     if (!context) return nullptr;
-    auto operation = latest.lock();
-    if (!operation || &operation->context != context) {
-        operation = std::make_shared<Operation>(*context);
-        latest = operation;
-    }
+    std::erase_if(operations, [](const auto& entry) { return entry.second.expired(); });
+    auto operation = operations[context].lock();
+    if (!operation) operations[context] = operation = std::make_shared<Operation>(*context);
     return operation;
 }
 

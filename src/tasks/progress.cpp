@@ -27,27 +27,27 @@ struct UnitTraits {
     std::shared_ptr<Unit> kept_parent = {};  // null where the parent may go before the unit
     bool counts = true;                      // false: the parent was full when the unit was added
     bool tracked = false;                    // the parent waits for its Finalize, or calls it
-    bool finalized_once = false;             // a second Finalize is an error
+    bool refuses_second_finalize = false;
 
     std::shared_ptr<ProgressHandler> handler = {};  // of the root and of units with a name
     uint32_t steps = 100;
+    std::shared_ptr<RootProgressHandler> root_handler = {};  // null below the root
 };
 
 // Any unit of a tree. Users see one of its two interfaces: a unit is either advanced or divided.
 //
-// A subunit keeps its parent alive. Where the parent tracks its subunits, and so keeps them, the
-// handles that users hold do that in their place.
+// A subunit keeps its parent alive. But a parent keeps the subunits that it tracks: there the
+// handles that users hold keep the parent instead.
 class Unit final : public ProgressUnit,
                    public ProgressCompositeUnit,
                    public std::enable_shared_from_this<Unit>,
                    private Disposable {
 public:
     // One mutex for the whole tree, held while a change travels up.
-    Unit(std::shared_ptr<Common::Mutex> mutex, UnitTraits traits,
-         std::shared_ptr<RootProgressHandler> root_handler = nullptr)
-        : mutex_(std::move(mutex)),
-          traits_(std::move(traits)),
-          root_handler_(std::move(root_handler)) {}
+    Unit(std::shared_ptr<Common::Mutex> mutex, UnitTraits traits)
+        : mutex_(std::move(mutex)), traits_(std::move(traits)) {
+        if (traits_.handler) traits_.handler->SetProgress(0, traits_.steps);
+    }
     ~Unit() override;
 
     double GetTotal() override;
@@ -99,15 +99,15 @@ private:
                                    const Common::String& name, double size,
                                    std::optional<double> size_limit = {}, Common::Here here = {});
     std::shared_ptr<ProgressHandler> CreateUnitProgressObserver(const Common::String& name);
+    std::shared_ptr<Unit> Track(const std::shared_ptr<Unit>& subunit);
 
     void End();
     void Complete();
     void OnChildFinalized(const std::shared_ptr<Unit>& subunit, const Common::Error& error);
-    void TraceFailureOf(void (Unit::*step)());
+    void InvokeSafely(void (Unit::*step)());
 
     const std::shared_ptr<Common::Mutex> mutex_;
     const UnitTraits traits_;
-    const std::shared_ptr<RootProgressHandler> root_handler_;  // null below the root
 
     double current_ = 0;
     double told_current_ = 0;  // what the parent has counted
@@ -118,7 +118,7 @@ private:
     std::set<std::shared_ptr<Unit>> tracked_subunits_;
     Common::Error error_;     // so far
     bool finalized_ = false;  // Finalize was called
-    bool ended_ = false;      // by Finalize or by its subunits; then it becomes invalid
+    bool ended_ = false;      // End was called, by Finalize or because the subunits ended
 };
 
 // How much of the total is done, from 0 to 1.
@@ -140,8 +140,8 @@ void Unit::IncreaseCurrent(double delta) {
 
 // The unit's own handler hears of it first, that of the root last.
 void Unit::OnChangedCurrent(double value) {
-    current_ = value;
     EnsureNotDisposed();
+    current_ = value;
     ReportStep();
     TellParent();
 }
@@ -176,48 +176,52 @@ std::shared_ptr<Interface> Unit::Add(std::optional<uint32_t> finalize_method,
     const Common::MutexGuard guard(*mutex_);
     EnsureNotDisposed(here);
 
-    UnitTraits traits{.total = std::max(0.0, size),
-                      .size_limit = size_limit,
-                      .finalize_method = finalize_method.value_or(0),
-                      .parent = weak_from_this()};
+    UnitTraits added{.total = std::max(0.0, size),
+                     .size_limit = size_limit,
+                     .finalize_method = finalize_method.value_or(0),
+                     .parent = weak_from_this()};
     const bool driven = (traits_.finalize_method & PUFM_CHILDREN_DRIVEN) ||
-                        (traits.finalize_method & PUFM_PARENT_DRIVEN);
-    if (!driven) traits.kept_parent = shared_from_this();
-    traits.counts = !(traits_.size_limit && subunits_total_ >= *traits_.size_limit);
-    traits.tracked = driven && finalize_method;
-    traits.handler = CreateUnitProgressObserver(name);
-    traits.finalized_once =
-        traits.tracked || (std::is_same_v<Interface, ProgressUnit> && traits.handler);
-    if (traits.handler) traits.handler->SetProgress(0, traits.steps);
+                        (added.finalize_method & PUFM_PARENT_DRIVEN);
+    if (!driven) added.kept_parent = shared_from_this();
+    added.tracked = driven && finalize_method.has_value();  // also with the method 0
+    added.counts = !(traits_.size_limit && subunits_total_ >= *traits_.size_limit);
+    added.handler = CreateUnitProgressObserver(name);
+    added.refuses_second_finalize =
+        added.tracked || (std::is_same_v<Interface, ProgressUnit> && added.handler);
 
-    const auto subunit = std::make_shared<Unit>(mutex_, std::move(traits));
+    const auto subunit = std::make_shared<Unit>(mutex_, std::move(added));
     if (subunit->traits_.counts) OnChangedSubunits(subunit->traits_.total, 0);
-    if (!subunit->traits_.tracked) return subunit;
+    return subunit->traits_.tracked ? Track(subunit) : subunit;
+}
 
+// The handler for a new unit below this one; null without a name. The root makes it, so this fails
+// below a unit that has ended. The errors show the name of this function.
+std::shared_ptr<ProgressHandler> Unit::CreateUnitProgressObserver(const Common::String& name) {
+    EnsureNotDisposed();
+    if (traits_.root_handler)
+        return name.empty() ? nullptr : traits_.root_handler->CreateUnitProgressHandler(name);
+    const auto parent = traits_.parent.lock();
+    Common::CheckExpression(parent != nullptr, "observer");
+    return parent->CreateUnitProgressObserver(name);
+}
+
+// Keeps the subunit until its Finalize. The result is the handle for its user.
+std::shared_ptr<Unit> Unit::Track(const std::shared_ptr<Unit>& subunit) {
     struct Handle {
         std::shared_ptr<Unit> parent;
         std::shared_ptr<Unit> subunit;  // goes first
     };
     const auto handle = std::make_shared<Handle>(Handle{shared_from_this(), subunit});
     tracked_subunits_.insert(subunit);
-    return std::shared_ptr<Interface>(handle, subunit.get());
-}
-
-// The request goes up to the root, so it fails below a unit that has ended. Null without a name.
-std::shared_ptr<ProgressHandler> Unit::CreateUnitProgressObserver(const Common::String& name) {
-    EnsureNotDisposed();
-    if (root_handler_)
-        return name.empty() ? nullptr : root_handler_->CreateUnitProgressHandler(name);
-    const auto parent = traits_.parent.lock();
-    Common::CheckExpression(parent != nullptr, "observer");
-    return parent->CreateUnitProgressObserver(name);
+    return {handle, subunit.get()};
 }
 
 // ---- The end ---------------------------------------------------------------------------------
 
+// A unit that its subunits have ended is still waited for by its parent, until its own Finalize.
 void Unit::Finalize(const Common::Error& error) {
     const Common::MutexGuard guard(*mutex_);
-    if (std::exchange(finalized_, true) && traits_.finalized_once)
+    if (std::exchange(finalized_, true) && traits_.refuses_second_finalize)
         throw Common::Error(Messages::ObjectInvalid);
     if (!ended_) error_ = error;
     End();
@@ -226,6 +230,7 @@ void Unit::Finalize(const Common::Error& error) {
         parent->OnChildFinalized(shared_from_this(), error);
 }
 
+// First the subunits that end with this unit, which still counts them; then the unit itself.
 void Unit::End() {
     if (std::exchange(ended_, true)) return;
     const auto subunits = tracked_subunits_;  // each leaves the set when it ends
@@ -236,6 +241,7 @@ void Unit::End() {
     Complete();
 }
 
+// From here on the unit is invalid, and complete to its parent.
 void Unit::Complete() {
     if (!Dispose()) return;
     current_ = traits_.total;
@@ -254,12 +260,12 @@ void Unit::OnChildFinalized(const std::shared_ptr<Unit>& subunit, const Common::
 // Completes the unit also when its end failed halfway. The subunits that are left have no handle
 // any more, but others may still hold their subunits.
 Unit::~Unit() {
-    TraceFailureOf(&Unit::End);
-    TraceFailureOf(&Unit::Complete);
-    for (const auto& subunit : tracked_subunits_) subunit->TraceFailureOf(&Unit::End);
+    InvokeSafely(&Unit::End);
+    InvokeSafely(&Unit::Complete);
+    for (const auto& subunit : tracked_subunits_) subunit->InvokeSafely(&Unit::End);
 }
 
-void Unit::TraceFailureOf(void (Unit::*step)()) {
+void Unit::InvokeSafely(void (Unit::*step)()) {
     const Common::MutexGuard guard(*mutex_);
     try {
         (this->*step)();
@@ -309,10 +315,9 @@ public:
 
 std::shared_ptr<ProgressCompositeUnit> CreateRootProgressUnit(
     std::shared_ptr<RootProgressHandler> handler, uint32_t steps) {
-    handler->SetProgress(0, steps);
-    return std::make_shared<Unit>(std::make_shared<Common::Mutex>(),
-                                  UnitTraits{.total = 1, .handler = handler, .steps = steps},
-                                  handler);
+    return std::make_shared<Unit>(
+        std::make_shared<Common::Mutex>(),
+        UnitTraits{.total = 1, .handler = handler, .steps = steps, .root_handler = handler});
 }
 
 std::shared_ptr<RootProgressHandler> CreateNullRootProgressHandler() {

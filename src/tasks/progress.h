@@ -11,8 +11,8 @@
 //
 // Any thread may use any unit. The handlers are called one at a time for each tree, by whoever
 // causes the change; what they throw comes out of that call. A unit ends with Finalize, or when it
-// is released. Once it has ended it only throws "The object is invalid.", and so do changes of its
-// subunits.
+// is released. Once it has ended its operations throw "The object is invalid.", and so do changes
+// of its subunits; a second Finalize throws that or does nothing.
 namespace VizOdiziv {
 
 class ProgressUnitView {
@@ -41,8 +41,8 @@ enum ProgressUnitFinalizeMethod : uint32_t {
                                // that was added with a finalize method has had its Finalize
 };
 
-// A unit made of subunits, whose sizes share its total among them. It lives as long as its subunits
-// are used; only one that is driven by its children may go before those added without a method.
+// A unit made of subunits, whose sizes share its total among them. Who holds a subunit keeps it
+// alive, too, unless it is driven by its children and the subunit was added without a method.
 class ProgressCompositeUnit : public ProgressUnitView {
 public:
     virtual ProgressUnitType GetUnitType() = 0;

@@ -76,7 +76,9 @@ TEST(ExecutionContext, HearsOfCancellationWhileOthersOfItsOperationComeAndGo) {
     Agent next;
     EXPECT_FALSE(Generate()->GetCanceller()->IsCanceled());
     EXPECT_FALSE(next.handler) << "nobody is left";
-    EXPECT_TRUE(agent.handler);
+    Core::OperationalContextAccessorImpl().SetContext(&agent);
+    Generate().reset();
+    EXPECT_TRUE(agent.handler) << "lost while the thread worked for another operation";
 }
 
 TEST(ExecutionContext, WorksWithoutAnOperationOfTheAgent) {

@@ -198,6 +198,7 @@ TEST_F(Progress, EndsWhatIsReleased) {
 struct UnreliableHandler final : RootProgressHandler {
     void SetProgress(uint32_t current, uint32_t) override {
         if (fails) throw Error(ErrorCode(9));
+        if (meanwhile) meanwhile();
         step = current;
     }
     void Finalize(const Error&) override { SetProgress(step, 0); }
@@ -205,6 +206,7 @@ struct UnreliableHandler final : RootProgressHandler {
         return unit_handler;
     }
     bool fails = false;
+    std::function<void()> meanwhile;
     uint32_t step = 0;
     std::shared_ptr<UnreliableHandler> unit_handler;
 };
@@ -222,6 +224,16 @@ TEST(ProgressTree, LosesNoProgressWhenAHandlerFails) {
     handler->fails = true;  // from here on nobody is left to catch it
     unit.reset();
     root.reset();
+}
+
+TEST(ProgressTree, EndsCompleteThoughAHandlerStillChangesTheUnit) {
+    const auto handler = std::make_shared<UnreliableHandler>();
+    handler->unit_handler = std::make_shared<UnreliableHandler>();
+    const auto unit = CreateRootProgressUnit(handler, 100)->AddSubunit(u"named", 100);
+    handler->meanwhile = [&] { ThrownError([&] { unit->SetCurrent(40); }); };
+    unit->Finalize({});
+    EXPECT_EQ(handler->unit_handler->step, 100u);
+    handler->meanwhile = nullptr;
 }
 
 TEST(ProgressTree, IsFreedInWhateverOrderItsHandlesGo) {

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "agent/component.h"
+#include "agent/data_management.h"
+#include "por/unit_factory.h"
+
+namespace Core {
+
+// The way to the agent's data management. What it gives belongs to the agent.
+class ServiceHolder {
+public:
+    explicit ServiceHolder(ComponentContainer& components) : components_(components) {}
+
+    // Throw 0x17E000B and 0x17E000E where the agent has no such component.
+    Dml::PostOffice& GetPostOffice() const;
+    Dml::ObjectRegistry& GetObjectRegistry() const;
+
+    // For the units of requests and replies.
+    Por::Construction::UnitFactory& GetUnitFactory() const;
+
+private:
+    ComponentContainer& components_;
+};
+
+}  // namespace Core
