@@ -4,12 +4,10 @@
 #include <limits>
 #include <map>
 
-#include "core/common/safe_assert.h"
-
 namespace Common {
 namespace {
 
-constexpr size_t kMaxAttributes = 255;
+constexpr size_t kMaxAttributes = 255;  // of version 1
 
 // Keeps a small file from growing without measure: each use of a name is a copy.
 constexpr size_t kMaxNameLength = 255;
@@ -24,8 +22,8 @@ public:
 
 private:
     void WriteElement(const xml_tag& tag, int depth) {
-        SAFE_ASSERT(tag.Text.size() == tag.Children.size() + 1);
-        if (depth > kMaxXmlDepth || tag.Attributes.size() > kMaxAttributes)
+        CheckXmlTag(tag, depth);
+        if (tag.Attributes.size() > kMaxAttributes)
             throw Error(Messages::InvalidUsage).With("tag", tag.Name);
 
         WriteName(tag.Name);
@@ -92,8 +90,10 @@ private:
     void ReadElement(xml_tag& tag, int depth) {
         if (depth > kMaxXmlDepth) throw BadFormat();
         uint32_t attributes = version_ == 1 ? ReadByte() : 0;
-        while (const std::string* name = ReadNextName(attributes))
+        while (const std::string* name = ReadNextName(attributes)) {
             tag.Attributes.try_emplace(*name, ReadText(false));
+            if (tag.Attributes.size() > kMaxXmlAttributes) throw BadFormat();
+        }
 
         uint32_t children = version_ == 1 ? ReadNumber() : 1;
         if (children-- == 0) throw BadFormat();

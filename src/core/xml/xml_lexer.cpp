@@ -14,10 +14,10 @@ constexpr size_t kBlockSize = 32768;
 
 enum : uint8_t { kSpace = 1, kNameStart = 2, kNamePart = 4, kPlain = 8, kCdataPlain = 16 };
 
-// What each ASCII character may be; the others and zero are nothing.
+// What each byte may be; those beyond ASCII are plain, and some control characters are nothing.
 constexpr auto kCharacters = [] {
     std::array<uint8_t, 256> classes{};
-    for (int c = ' '; c < 0x80; ++c) classes[c] = kCdataPlain | (c == ' ' ? 0 : kPlain);
+    for (int c = ' '; c < 0x100; ++c) classes[c] = kCdataPlain | (c == ' ' ? 0 : kPlain);
     classes['<'] = classes['&'] = kCdataPlain;
     for (const char c : {'\t', '\n', '\r', ' '}) classes[c] |= kSpace;
     for (const char c : {'\t', '\n'}) classes[c] |= kCdataPlain;
@@ -31,12 +31,6 @@ constexpr auto kCharacters = [] {
 
 bool Is(char c, uint8_t classes) { return kCharacters[static_cast<unsigned char>(c)] & classes; }
 bool IsAscii(char c) { return static_cast<signed char>(c) >= 0; }
-
-void AppendAscii(String& out, const char* begin, const char* end) {
-    const size_t size = out.size();
-    out.resize(size + (end - begin));
-    std::copy(begin, end, out.begin() + size);
-}
 
 void AppendCodePoint(String& out, UChar32 c) {
     if (c > 0xFFFF) out += U16_LEAD(c);
@@ -101,7 +95,7 @@ inline char xml_lexer::Peek() {
     return *cursor_;
 }
 
-bool xml_lexer::Accept(std::string_view bytes) {
+inline bool xml_lexer::Accept(std::string_view bytes) {
     while (static_cast<size_t>(end_ - cursor_) < bytes.size() && Fill(kBlockSize)) {
     }
     if (!std::string_view(cursor_, end_).starts_with(bytes)) return false;
@@ -193,7 +187,7 @@ xml_lexer::Token xml_lexer::SkipPast(std::string_view end) {
         if (Accept(end)) return Token::Skipped;
         const char c = Peek();
         if (cursor_ == end_) return Token::End;
-        if (IsAscii(c) && !Is(c, kCdataPlain | kSpace)) return Token::Error;
+        if (!Is(c, kCdataPlain | kSpace)) return Token::Error;
         if (document_type && c == '[') return Token::Error;  // declarations are not supported
     }
 }
@@ -224,7 +218,7 @@ bool xml_lexer::ReadText(char stop, bool preserve_space) {
             }
             continue;
         }
-        if (c == stop || (IsAscii(c) && c != '&' && !Is(c, kPlain))) return true;
+        if (c == stop || (c != '&' && !Is(c, kPlain))) return true;
         if (!(c == '&' ? ReadReference() : ReadRun(kPlain, stop))) return false;
         drop_space_ = false;
     }
@@ -239,30 +233,41 @@ bool xml_lexer::ReadCdata() {
         if (c == '\r' || c == ']') {
             ++cursor_;
             if (c == ']') text_ += c;
-        } else if ((IsAscii(c) && !Is(c, kCdataPlain)) || !ReadRun(kCdataPlain, ']')) {
+        } else if (!Is(c, kCdataPlain) || !ReadRun(kCdataPlain, ']')) {
             return false;
         }
     }
 }
 
-// Reads characters of these classes and all beyond ASCII.
+// Reads characters of these classes, and single spaces between them.
 bool xml_lexer::ReadRun(uint8_t characters, char stop) {
+    char16_t block[256];  // a string would check its room for each character
+    size_t size = 0;
     for (;;) {
-        const char* begin = cursor_;
-        while (Is(*cursor_, characters) && *cursor_ != stop) ++cursor_;
-        AppendAscii(text_, begin, cursor_);
+        const char c = *cursor_;
+        const char needed = c == ' ' && !Is(c, characters) ? cursor_[1] : c;
+        if (!Is(needed, characters) || needed == stop) break;
+        if (size + U16_MAX_LENGTH > std::size(block)) {
+            text_.append(block, size);
+            size = 0;
+        }
+        if (IsAscii(c)) {
+            block[size++] = c;
+            ++cursor_;
+            continue;
+        }
         token_ = cursor_;
-        if (IsAscii(*cursor_)) return true;
-
         while (end_ - cursor_ < U8_MAX_LENGTH && Fill(kBlockSize)) {
         }
         int32_t length = 0;
-        UChar32 c;
-        U8_NEXT(cursor_, length, end_ - cursor_, c);
-        if (c < 0 || c == 0xFFFE || c == 0xFFFF) return false;
-        AppendCodePoint(text_, c);
+        UChar32 code;
+        U8_NEXT(cursor_, length, end_ - cursor_, code);
+        if (code < 0 || code == 0xFFFE || code == 0xFFFF) return false;
+        U16_APPEND_UNSAFE(block, size, code);
         cursor_ += length;
     }
+    text_.append(block, size);
+    return true;
 }
 
 bool xml_lexer::ReadReference() {

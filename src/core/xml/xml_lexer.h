@@ -12,6 +12,11 @@ namespace Common {
 // An ASCII letter, "_" or ":", then also digits, "." and "-". No other names can be read.
 bool IsXmlName(std::string_view name);
 
+// The attribute that keeps the white space of an element and of all within it.
+inline bool PreservesSpace(std::string_view name, std::u16string_view value) {
+    return name == "xml:space" && value == u"preserve";
+}
+
 // Takes XML text apart. The caller knows what may stand next and asks for it; after a failure it
 // must not ask again, and the position is that of the fault.
 class xml_lexer {

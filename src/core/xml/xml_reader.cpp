@@ -13,13 +13,13 @@ bool ParseTag(xml_tag& tag, xml_lexer& lexer, bool preserve_space, int depth) {
     if (depth > kMaxXmlDepth) return false;
     Token token;
     while ((token = lexer.ReadInTag()) == Token::Attribute) {
+        if (tag.Attributes.size() == kMaxXmlAttributes) return false;
         const auto [attribute, is_new] = tag.Attributes.try_emplace(lexer.Name());
         if (!is_new || !lexer.ReadValue()) return false;
         attribute->second = lexer.Text();
+        if (PreservesSpace(attribute->first, attribute->second)) preserve_space = true;
     }
     if (token != Token::TagClose) return token == Token::EmptyTagClose;
-
-    if (tag.GetAttribute("xml:space") == u"preserve") preserve_space = true;
     for (;;) {
         token = lexer.ReadContent(preserve_space);
         tag.Text.back() = lexer.Text();

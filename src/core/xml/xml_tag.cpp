@@ -2,6 +2,10 @@
 
 #include <algorithm>
 
+#include "core/common/error.h"
+#include "core/common/safe_assert.h"
+#include "core/file/messages.h"
+
 namespace Common {
 
 xml_tag::xml_tag(const xml_tag& other)
@@ -57,6 +61,13 @@ String xml_tag::GetAttribute(std::string_view name, const String& default_value)
 
 void xml_tag::SetAttribute(std::string_view name, String value) {
     Attributes.insert_or_assign(std::string(name), std::move(value));
+}
+
+void CheckXmlTag(const xml_tag& tag, int depth) {
+    SAFE_ASSERT(tag.Text.size() == (tag.Children.size() + 1));
+    if (tag.Text.size() != tag.Children.size() + 1 || depth > kMaxXmlDepth ||
+        tag.Attributes.size() > kMaxXmlAttributes)
+        throw Error(Messages::InvalidUsage).With("tag", tag.Name);
 }
 
 }  // namespace Common

@@ -43,7 +43,12 @@ struct xml_tag {
 
 constexpr std::string_view kCommentName = "!--";
 
-// Nothing deeper is read or written: whatever walks a document calls itself for each level.
+// Nothing beyond these limits is read or written: whatever walks a document calls itself for each
+// level, and a new attribute moves those behind it.
 constexpr int kMaxXmlDepth = 1000;
+constexpr size_t kMaxXmlAttributes = 1000;
+
+// Throws an error for a tag that cannot be written at this depth; that of the root is 1.
+void CheckXmlTag(const xml_tag& tag, int depth);
 
 }  // namespace Common

@@ -3,7 +3,7 @@
 #include <unicode/utf16.h>
 #include <unicode/utf8.h>
 
-#include <algorithm>
+#include <array>
 
 #include "core/xml/binary_xml.h"
 #include "core/xml/xml_lexer.h"
@@ -29,36 +29,63 @@ void ForEachCodePoint(std::u16string_view text, Visitor visit) {
     for (size_t i = 0; i < text.size();) {
         UChar32 c;
         U16_NEXT(text.data(), i, text.size(), c);
-        visit(c, i == text.size());
+        visit(c);
     }
 }
 
 bool FitsCdata(std::u16string_view text) {
     if (text.find(u'\n') == text.npos || text.find(u"]]>") != text.npos) return false;
     bool fits = true;
-    ForEachCodePoint(text, [&](UChar32 c, bool) { fits &= !IsForbidden(c) && c != '\r'; });
+    ForEachCodePoint(text, [&](UChar32 c) { fits &= !IsForbidden(c) && c != '\r'; });
     return fits;
 }
 
 void AppendCdata(std::string& out, std::u16string_view text) {
     out += "<![CDATA[";
-    ForEachCodePoint(text, [&](UChar32 c, bool) {
+    ForEachCodePoint(text, [&](UChar32 c) {
         if (c == '\n') out += '\r';
         AppendUtf8(out, c);
     });
     out += "]]>";
 }
 
+// The ASCII characters that always stand as they are; of spaces only single ones do.
+constexpr auto kPlain = [] {
+    std::array<bool, 0x80> plain{};
+    for (size_t c = ' '; c < plain.size(); ++c)
+        plain[c] = c != '<' && c != '>' && c != '&' && c != '"';
+    return plain;
+}();
+
+// Appends the characters from `i` on that stand as they are, which are nearly all there are. They
+// go through a block because a string would check its room for each of them.
+void AppendPlain(std::string& out, std::u16string_view text, size_t& i, bool& after_space) {
+    char block[768];
+    size_t size = 0;
+    for (; i < text.size(); ++i) {
+        const char16_t c = text[i];
+        const bool space = c == ' ';
+        if (c < kPlain.size() ? !kPlain[c] : c >= 0xD800) break;
+        if (space && (after_space || i + 1 == text.size())) break;
+        after_space = space;
+        if (size + U8_MAX_LENGTH > sizeof block) {
+            out.append(block, size);
+            size = 0;
+        }
+        U8_APPEND_UNSAFE(block, size, c);
+    }
+    out.append(block, size);
+}
+
 // Writes the text so that its white space comes back, too: readers join what stands plainly.
 void EscapeXmlText(std::string& out, std::u16string_view text, bool attribute) {
     if (!attribute && FitsCdata(text)) return AppendCdata(out, text);
     bool after_space = true;
-    ForEachCodePoint(text, [&](UChar32 c, bool last) {
-        const bool plain_space = c == ' ' && !after_space && !last;
-        after_space = plain_space;
-        if (plain_space)
-            out += ' ';
-        else if (c <= ' ' || IsForbidden(c))
+    for (size_t i = 0; AppendPlain(out, text, i, after_space), i < text.size();) {
+        UChar32 c;
+        U16_NEXT(text.data(), i, text.size(), c);
+        after_space = false;
+        if (c <= ' ' || IsForbidden(c))
             out += "&#" + std::to_string(c) + ';';
         else if (c == '<')
             out += "&lt;";
@@ -66,30 +93,33 @@ void EscapeXmlText(std::string& out, std::u16string_view text, bool attribute) {
             out += "&amp;";
         else if (c == '"' && attribute)
             out += "&quot;";
-        else if (c == '>' && !attribute && out.ends_with("]]"))
+        else if (c == '>' && !attribute && text.substr(0, i).ends_with(u"]]>"))
             out += "&gt;";
         else
             AppendUtf8(out, c);
-    });
+    }
 }
+
+constexpr size_t kBlockSize = 32768;
 
 class XmlFormatter {
 public:
-    explicit XmlFormatter(unsigned flags) : flags_(flags) {}
+    XmlFormatter(o_file& file, unsigned flags) : file_(file), flags_(flags) {}
 
-    std::string Format(const xml_tag& root) {
+    void Write(const xml_tag& root) {
         if (flags_ & XML_SAVE_BOM) out_ += "\xEF\xBB\xBF";
         if (!(flags_ & XML_SAVE_NO_DECLARATION))
             out_ += "<?xml version=\"1.0\" encoding=\"UTF-8\" ?>\r\n";
         WriteTag(root, 0, false);
         out_ += "\r\n";
-        return std::move(out_);
+        WriteBlock();
     }
 
 private:
     void WriteTag(const xml_tag& tag, int depth, bool preserve_space) {
-        if (tag.Name == kCommentName) return WriteComment(tag.Text[0]);
-        if (depth == kMaxXmlDepth) throw Error(Messages::InvalidUsage).With("tag", tag.Name);
+        if (out_.size() >= kBlockSize) WriteBlock();
+        CheckXmlTag(tag, depth + 1);
+        if (tag.Name == kCommentName && depth > 0) return WriteComment(tag.Text[0]);
 
         out_ += '<';
         WriteName(tag.Name);
@@ -99,9 +129,8 @@ private:
             out_ += "=\"";
             EscapeXmlText(out_, value, true);
             out_ += '"';
+            if (PreservesSpace(name, value)) preserve_space = true;
         }
-
-        if (tag.GetAttribute("xml:space") == u"preserve") preserve_space = true;
         const bool indent = flags_ & XML_SAVE_INDENT && !preserve_space;
         if (tag.Children.empty() && !(indent && depth == 0)) {
             if (tag.Text[0].empty()) {
@@ -153,7 +182,7 @@ private:
 
     void WriteComment(std::u16string_view text) {
         out_ += "<!-- ";
-        ForEachCodePoint(text, [&](UChar32 c, bool) {
+        ForEachCodePoint(text, [&](UChar32 c) {
             if (c == '\n') out_ += '\r';
             if (c == '-' && out_.back() == '-') AppendUtf8(out_, 0x200B);  // "--" would end it
             AppendUtf8(out_, IsForbidden(c) ? 0xFFFD : c);
@@ -161,8 +190,14 @@ private:
         out_ += " -->";
     }
 
+    void WriteBlock() {
+        Common::Write(file_, out_.data(), out_.size());
+        out_.clear();
+    }
+
+    o_file& file_;
     const unsigned flags_;
-    std::string out_;
+    std::string out_;  // not yet in the file
 };
 
 }  // namespace
@@ -170,9 +205,12 @@ private:
 void SaveXml(const xml_tag* root, o_file& out, unsigned flags) {
     if (!root) return;
     try {
-        const std::string document =
-            flags & XML_SAVE_BINARY ? FormatBinaryXml(*root) : XmlFormatter(flags).Format(*root);
-        Write(out, document.data(), document.size());
+        if (flags & XML_SAVE_BINARY) {
+            const std::string document = FormatBinaryXml(*root);
+            Write(out, document.data(), document.size());
+        } else {
+            XmlFormatter(out, flags).Write(*root);
+        }
         out.Flush();
     } catch (const Error& error) {
         out.SetError(error);

@@ -12,8 +12,8 @@ enum XmlSaveFlags : unsigned {
     XML_SAVE_BINARY = 8,  // binary XML; the other flags have no effect then
 };
 
-// Writes the document and flushes the file; the file keeps the error when it fails. Without a root
-// nothing happens.
+// Writes the document and flushes the file. The file keeps the error when that fails, also for what
+// LoadXml could not read back, and may then hold a part. Without a root nothing happens.
 void SaveXml(const xml_tag* root, o_file& out, unsigned flags);
 
 }  // namespace Common
