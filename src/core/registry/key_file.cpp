@@ -23,6 +23,8 @@ namespace {
 // when it closes any descriptor of the file. So none of its threads loads while one saves.
 std::shared_mutex g_key_files;
 
+constexpr char16_t kTemporarySuffix[] = u".tmp";
+
 int DescriptorOf(file_object& file) { return dynamic_cast<posix_file&>(file).GetDescriptor(); }
 
 std::unique_ptr<xml_tag> ReadXml(ri_file& file, const std::string& path) {
@@ -86,6 +88,8 @@ std::unique_ptr<xml_tag> FileAccessor::Load() {
 }
 
 void FileAccessor::Save(const Update& update) {
+    // Folders show it as a key, but another writer may be about to give it the name of its own.
+    if (file_name_.ends_with(kTemporarySuffix)) throw Error(Messages::RegistryNotSupported);
     const std::unique_lock lock(g_key_files);
     const auto file = OpenOrCreate();
     const auto document = ReadXml(*file, path_);
@@ -100,7 +104,7 @@ void FileAccessor::Save(const Update& update) {
 }
 
 void FileAccessor::Replace(const xml_tag& document, int old_descriptor) {
-    const String temporary_name = file_name_ + u".tmp";
+    const String temporary_name = file_name_ + kTemporarySuffix;
     // What a killed process left may be anything.
     folder_->Remove(temporary_name);
     const AccessRights only_owner{.unix_permissions = 0600};
@@ -132,6 +136,11 @@ void FileAccessor::Replace(const xml_tag& document, int old_descriptor) {
 void FileAccessor::Remove() {
     const std::unique_lock lock(g_key_files);
     const auto file = Open(Lock::Exclusive);  // a save that is under way would bring it back
+    if (!file) {
+        // Another writer may be creating it just now. Only a link to nothing is to go, too.
+        const auto entry = folder_->GetIterator(file_name_);
+        if (!entry || entry->GetType() != EntryType::SymLink) return;
+    }
     folder_->Remove(file_name_);
     const Error error = folder_->TakeError();
     if (error.GetCode() != Messages::FileNotFound.code) ThrowIfError(error);
@@ -162,8 +171,7 @@ void FileItem::Create() {
 }
 
 void FileItem::Save() {
-    // The error of a failed save was reported: it is tried again only with the next change.
-    if (!std::exchange(document_.is_changed, false)) return;
+    if (!document_.original) return;
     try {
         file_.Save([&](const xml_tag* on_disk) {
             auto merged = MakeNamedTag(kRegistryTag, name_);

@@ -53,7 +53,7 @@ public:
         return GetRoot().CreateSubitem(sort, name);
     }
     void Save() override;
-    void OnDelete() override { document_.is_changed = false; }
+    void OnDelete() override { document_.original.reset(); }
 
 private:
     TagItem GetRoot() { return {*document_.current, document_}; }

@@ -1,6 +1,9 @@
 #include "core/registry/merge.h"
 
+#include <algorithm>
 #include <map>
+
+#include "core/text/case_mapping.h"
 
 namespace Common::Registry {
 namespace {
@@ -13,8 +16,10 @@ struct MergeItem {
 
     bool IsRemovedHere() const { return original && !current; }
     bool IsRemovedOnDisk() const { return original && !on_disk; }
+    bool IsNew() const { return !original && !on_disk; }
 };
 
+// By their names in upper case: readers don't tell them apart by case, either.
 std::map<String, MergeItem> CollectMergeItems(std::string_view tag_name, const MergeItem& parents) {
     std::map<String, MergeItem> items;
     for (const auto version : {&MergeItem::original, &MergeItem::current, &MergeItem::on_disk}) {
@@ -22,27 +27,37 @@ std::map<String, MergeItem> CollectMergeItems(std::string_view tag_name, const M
         for (const auto& child : (parents.*version)->Children) {
             const auto name = child->Attributes.find(kNameAttribute);
             if (child->Name != tag_name || name == child->Attributes.end()) continue;
+            String id = name->second;
+            ToUpperCase(id);
             // Of two with one name the first counts, as for readers.
-            const xml_tag*& entry = items[name->second].*version;
+            const xml_tag*& entry = items[id].*version;
             if (!entry) entry = child.get();
         }
     }
     return items;
 }
 
+std::unique_ptr<xml_tag> MakeSameTag(const xml_tag& tag) {
+    return MakeNamedTag(tag.Name, tag.GetAttribute(kNameAttribute));
+}
+
 void Merge(const MergeItem& parents, const std::set<const xml_tag*>& written, xml_tag& result) {
-    for (const auto& [name, value] : CollectMergeItems(kValueTag, parents)) {
-        const xml_tag* chosen = written.contains(value.current) ? value.current : value.on_disk;
+    for (const auto& [id, value] : CollectMergeItems(kValueTag, parents)) {
+        const bool is_set_here = written.contains(value.current) || value.IsNew();
+        const xml_tag* chosen = is_set_here ? value.current : value.on_disk;
         if (chosen && !value.IsRemovedHere())
-            SetStoredValue(result.AddChild(MakeNamedTag(kValueTag, name)), GetStoredValue(*chosen));
+            SetStoredValue(result.AddChild(MakeSameTag(*chosen)), GetStoredValue(*chosen));
     }
-    for (const auto& [name, key] : CollectMergeItems(kKeyTag, parents)) {
+    for (const auto& [id, key] : CollectMergeItems(kKeyTag, parents)) {
         if (key.IsRemovedHere()) continue;
-        auto merged = MakeNamedTag(kKeyTag, name);
+        auto merged = MakeSameTag(key.on_disk ? *key.on_disk : *key.current);
         Merge(key, written, *merged);
         // A key that another writer removed comes back only with what was set in it since.
         if (!key.IsRemovedOnDisk() || !merged->Children.empty()) result.AddChild(std::move(merged));
     }
+    std::ranges::sort(result.Children, {}, [](const auto& child) {
+        return std::pair(child->Name == kKeyTag, child->GetAttribute(kNameAttribute));
+    });
 }
 
 }  // namespace

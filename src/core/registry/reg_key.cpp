@@ -118,7 +118,8 @@ template <class Entry>
 std::unique_ptr<Entry> RegKey::Iterator<Entry>::OpenCurrent() const {
     std::unique_ptr<Entry> entry;
     Run(*node_, [&] {
-        if (node_->GetItem() && entry_->IsValid())
+        // What another thread created or deleted may have moved a key to the place of a value.
+        if (node_->GetItem() && entry_->IsValid() && entry_->GetSort() == kSortOf<Entry>)
             entry = std::make_unique<Entry>(node_->HoldChild(*entry_));
     });
     return entry;
@@ -159,8 +160,10 @@ Error RegKey::OpenValue(const String& name, std::unique_ptr<RegValue>& value) co
 
 Error RegKey::DeleteValue(const String& name) {
     return Run(*node_, [&] {
-        const Found found = FindValue(node_, name);
-        found.parent->DeleteChild(*found.position);
+        Found found = FindValue(node_, name);
+        // A file that people wrote may have the name more than once.
+        for (; found.position; found.position = node_->GetItem()->Find(Sort::VALUE, name))
+            node_->DeleteChild(*found.position);
     });
 }
 

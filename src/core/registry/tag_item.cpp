@@ -19,7 +19,6 @@ void SetStoredValue(xml_tag& value, const StoredValue& stored) {
 
 void KeyDocument::Change() {
     if (!original) original = std::make_unique<xml_tag>(*current);
-    is_changed = true;
 }
 
 class TagItem::Iterator final : public ItemIterator {
@@ -51,11 +50,14 @@ std::unique_ptr<ItemIterator> TagItem::CreateIterator() {
 }
 
 std::unique_ptr<Item> TagItem::CreateSubitem(Sort sort, const String& name) {
+    int depth = 0;
+    for (const xml_tag* tag = &tag_; tag; tag = tag->Parent) ++depth;
+    if (depth == kMaxXmlDepth) throw Error(Messages::RegistryNotSupported).With("Key", name);
+
     document_.Change();
     xml_tag& tag = tag_.AddChild(MakeNamedTag(sort == Sort::VALUE ? kValueTag : kKeyTag, name));
-    auto item = std::make_unique<TagItem>(tag, document_);
-    if (sort == Sort::VALUE) item->SetValue({u"TString", u""});
-    return item;
+    if (sort == Sort::VALUE) SetStoredValue(tag, {u"TString", u""});
+    return std::make_unique<TagItem>(tag, document_);
 }
 
 void TagItem::SetValue(const StoredValue& value) {

@@ -30,7 +30,6 @@ struct KeyDocument {
     std::unique_ptr<xml_tag> current;
     std::unique_ptr<xml_tag> original;  // before the first change; null without one
     std::set<const xml_tag*> written;   // the values that were set
-    bool is_changed = false;            // since the last attempt to save
 };
 
 // An element of a key file: the root or a "key" as a key, a "value" as a value.

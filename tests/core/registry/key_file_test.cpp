@@ -175,6 +175,61 @@ TEST_F(KeyFile, MergesWhatOthersSaved) {
 )");
 }
 
+TEST_F(KeyFile, MergesNamesInAnyCase) {
+    std::unique_ptr<RegKey> here, there;
+    ASSERT_FALSE(OpenKey()->CreateSubkey(u"Net", here));
+    ASSERT_FALSE(OpenKey()->OpenSubkey(u"Net", there));
+    EXPECT_FALSE(WriteKeyValue(*here, u"port", u"old"));
+    EXPECT_FALSE(WriteKeyValue(*there, u"PORT", u"there"));
+    EXPECT_FALSE(WriteKeyValue(*here, u"port", u"here"));
+    EXPECT_EQ(Read(u"Net", u"Port"), RegistryValue(u"here"));
+    EXPECT_FALSE(there->DeleteValue(u"Port"));
+    EXPECT_EQ(Read(u"Net", u"Port"), RegistryValue(u"nothing"));
+}
+
+TEST_F(KeyFile, KeepsWhatAnotherWriterSetWhenAValueIsOnlyCreated) {
+    std::unique_ptr<RegKey> key;
+    std::unique_ptr<RegValue> value;
+    ASSERT_FALSE(OpenKey()->CreateSubkey(u"Net", key));
+    ASSERT_FALSE(Write(u"Net", u"x", u"set"));
+    EXPECT_FALSE(key->CreateValue(u"x", value));
+    EXPECT_FALSE(key->CreateValue(u"new", value));
+    EXPECT_FALSE(key->Save());
+    EXPECT_EQ(Read(u"Net", u"x"), RegistryValue(u"set"));
+    EXPECT_EQ(Read(u"Net", u"new"), RegistryValue(u""));
+}
+
+TEST_F(KeyFile, ReportsAFailureToAllWhoSaveOneKey) {
+    std::unique_ptr<RegKey> key;
+    std::unique_ptr<RegValue> value;
+    ASSERT_FALSE(OpenKey()->CreateSubkey(u"Net", key));
+    ASSERT_FALSE(key->CreateValue(u"x", value));
+    ASSERT_FALSE(value->SetValue(u"1"));
+    Shell("mkdir Net.config.tmp");
+    EXPECT_TRUE(key->Save());
+    EXPECT_TRUE(key->Save()) << "by a thread whose value is not saved either";
+    Shell("rmdir Net.config.tmp");
+    EXPECT_FALSE(key->Save());
+    EXPECT_EQ(Read(u"Net", u"x"), RegistryValue(u"1"));
+}
+
+TEST_F(KeyFile, SetsNothingInWhatAnotherWriterIsSaving) {
+    const std::string document = "<registry name='Net'/>";
+    WriteFile("Net.config.tmp", document);
+    EXPECT_EQ(Write(u"Net.config.tmp", u"x", u"1").GetCode(), Messages::RegistryNotSupported.code);
+    EXPECT_EQ(ReadFile("Net.config.tmp"), document);
+}
+
+TEST_F(KeyFile, TakesNoKeyDeeperThanItCanBeRead) {
+    std::unique_ptr<RegKey> net, key;
+    ASSERT_FALSE(OpenKey()->CreateSubkey(u"Net", net));
+    String path = u"a";
+    for (int i = 0; i < 100'000; ++i) path += u"\\a";
+    EXPECT_EQ(net->CreateSubkey(path, key).GetCode(), Messages::RegistryNotSupported.code);
+    EXPECT_FALSE(WriteKeyValue(*net, u"x", u"1"));
+    EXPECT_EQ(Read(u"Net", u"x"), RegistryValue(u"1"));
+}
+
 TEST_F(KeyFile, LeavesAloneWhatItCannotRead) {
     const std::string documents[] = {"<registry name=\"Net\"><value", "text", "<settings/>",
                                      std::string(4096, '\0')};
@@ -204,6 +259,12 @@ TEST_F(KeyFile, TakesTheFirstOfTwoValuesWithOneName) {
     EXPECT_EQ(Read(u"Net", u"x"), RegistryValue(u"first"));
     EXPECT_FALSE(Write(u"Net", u"x", u"new"));
     EXPECT_EQ(Read(u"Net", u"x"), RegistryValue(u"new"));
+
+    WriteFile("Net.config", "<registry name='Net'><value name='x'/><value name='X'/></registry>");
+    std::unique_ptr<RegKey> key;
+    ASSERT_FALSE(OpenKey()->OpenSubkey(u"Net", key));
+    EXPECT_FALSE(key->DeleteValue(u"x"));
+    EXPECT_EQ(Shell("grep -c value Net.config"), "0\n") << "none is left to be found";
 }
 
 TEST_F(KeyFile, StaysAsItWasWhenTheDiskIsFull) {
@@ -290,6 +351,26 @@ TEST_F(KeyFile, SurvivesAKillAtAnyMoment) {
 
 constexpr int kProcesses = 8, kThreads = 4, kSharedValues = 3;
 constexpr auto kDuration = std::chrono::seconds(1);
+
+TEST_F(KeyFile, IsDeletedWhileOthersCreateIt) {
+    std::vector<pid_t> processes;
+    for (int process = 0; process < kProcesses; ++process) {
+        processes.push_back(fork());
+        if (processes.back() != 0) continue;
+        for (const auto end = Clock::now() + kDuration; Clock::now() < end;) {
+            if (Write(u"Net", u"x", u"1")) _exit(1);
+            const uint32_t code = OpenKey()->DeleteSubkey(u"Net").GetCode();
+            if (code != 0 && code != Messages::SubkeyNotFound.code) _exit(2);
+        }
+        _exit(0);
+    }
+    for (const pid_t process : processes) {
+        int status;
+        waitpid(process, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
+    EXPECT_EQ(Shell("ls"), "");
+}
 
 // The last change of a shared value by one thread: to the text, or to nothing. Empty times: none.
 struct Change {
