@@ -4,9 +4,12 @@
 
 namespace Por::Util {
 
-// Gives the target the source's value; it keeps its identity and its traits. Units of different
-// kinds (0xfa0011) and a source with traits that the target lacks (0xfa0012) are refused, at every
-// depth, before anything is changed.
+// Gives the target the source's value; it keeps its identity and its traits. An array gets copies
+// of the source's elements in place of its own. A composite keeps the properties that the source
+// lacks.
+//
+// Refused at every depth, before anything is changed: a source with traits (0xfa0012) or properties
+// (0xfa0010) that the target lacks, and units of different kinds (0xfa0011).
 void Assign(Construction::Unit& target, const View::Unit& source,
             Construction::UnitFactory& factory);
 
