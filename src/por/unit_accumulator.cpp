@@ -29,14 +29,13 @@ void UnitAccumulator::Place(std::unique_ptr<Construction::Unit> value) {
             return frame.Take(std::move(value));
         case FrameKind::ExistingElement:
             return IsNil(*frame.unit) ? AssignToExisting(*value) : PushElement(std::move(value));
-        case FrameKind::ExistingArray:
-            if (frame.next_element == GetArraySize(*frame.unit))
-                return PushElement(std::move(value));
-            frames_.push_back({FrameKind::ExistingElement,
-                               {},
-                               GetArrayElement(*frame.unit, frame.next_element++),
-                               nullptr});
+        case FrameKind::ExistingArray: {
+            const uint64_t index = frame.next_element++;
+            if (index >= GetArraySize(*frame.unit)) return PushElement(std::move(value));
+            frames_.push_back(
+                {FrameKind::ExistingElement, {}, GetArrayElement(*frame.unit, index), nullptr});
             return AssignToExisting(*value);
+        }
         default:
             return IsNil(*frame.unit) ? frame.Take(std::move(value))
                                       : PushElement(std::move(value));

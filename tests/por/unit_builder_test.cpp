@@ -60,9 +60,9 @@ TEST(UnitBuilder, MergesAPropertyThatIsDescribedAgain) {
          [](auto& b) { return DescribeNumbers(b, {7}); }, "{A:[7,2]}"},
         {"a shorter array", [](auto& b) { return DescribeNumbers(b, {1}); },
          [](auto& b) {
-             return DescribeNumbers(b, {7, 8});
+             return DescribeNumbers(b, {7, 8, 9});
          },
-         "{A:[7,8]}"},
+         "{A:[7,8,9]}"},
         {"a composite",
          [](auto& b) { return b.BeginComposite().BuildProperty("X").BuildBool(true).BuildEnd(); },
          [](auto& b) { return b.BeginComposite().BuildProperty("Y").BuildBool(true).BuildEnd(); },
