@@ -1,7 +1,10 @@
 // The object model beside jsoncpp: the same record of 50 fields, the same list of 100,000 rows.
 
 #include <json/json.h>
+#include <malloc.h>
 
+#include <array>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -16,8 +19,15 @@
 namespace {
 
 using Bench::Compare;
-using Bench::Time;
 using Unit = std::unique_ptr<Por::Construction::Unit>;
+
+// glibc puts off merging small freed blocks until somebody asks for a large one. Asking before each
+// measured part keeps either side from paying for what the other has freed.
+template <class Function>
+Bench::Seconds Time(Function function) {
+    Bench::Use(std::make_unique<std::array<char, 1 << 16>>());
+    return Bench::Time(function);
+}
 
 Por::Construction::UnitFactory& Factory() {
     static const auto factory = Por::Construction::CreateInMemoryUnitFactory();
@@ -37,7 +47,7 @@ Unit BuildRecord() {
     Unit record = Factory().CreateComposite();
     uint32_t i = 0;
     for (const std::string& name : FieldNames())
-        Por::Util::AddProperty(*record, name.c_str(), Factory().CreateUInt32(i++), Factory());
+        Por::Util::AddValueProperty(*record, name.c_str(), i++, Factory());
     return record;
 }
 
@@ -54,8 +64,8 @@ Unit BuildList() {
     Unit list = Factory().CreateArray();
     for (uint32_t i = 0; i < kRows; ++i) {
         Unit row = Factory().CreateComposite();
-        Por::Util::AddProperty(*row, "Name", Factory().CreateString(u"backup"), Factory());
-        Por::Util::AddProperty(*row, "Size", Factory().CreateUInt32(i), Factory());
+        Por::Util::AddStringProperty(*row, "Name", u"backup", Factory());
+        Por::Util::AddValueProperty(*row, "Size", i, Factory());
         Por::AddArrayElement(*list, std::move(row));
     }
     return list;
@@ -161,6 +171,7 @@ void CompareLookUps() {
 }  // namespace
 
 int main() {
+    mallopt(M_TRIM_THRESHOLD, 1 << 30);  // keep freed memory: page faults are not what is measured
     Bench::PrintHead("1,000 records of 50 fields", "jsoncpp");
     CompareLives(1000, BuildRecord, BuildJsonRecord);
     CompareLookUps();

@@ -53,19 +53,20 @@ int32_t CompareValues(const View::CompositeValue& a, const View::CompositeValue&
     int32_t order = 0;
     Title left_only, right_only;
     bool right_has_unnamed = false;
-    WalkCompositeProperties(a, b, [&](const View::Property* left, const View::Property* right) {
-        if (left && right) {
-            if (order == 0 && left_only.IsEmpty() && right_only.IsEmpty())
-                order = CompareUnits(left->Unit(), right->Unit());
-        } else if (left) {
-            if (left_only.IsEmpty()) left_only = left->Name();
-        } else if (right->Name().IsEmpty()) {
-            right_has_unnamed = true;
-        } else if (right_only.IsEmpty()) {
-            right_only = right->Name();
-        }
-        return !left_only.IsEmpty() && !right_only.IsEmpty();
-    });
+    WalkCompositeProperties(
+        a, b, [&](const Title& name, const View::Unit* left, const View::Unit* right) {
+            if (left && right) {
+                if (order == 0 && left_only.IsEmpty() && right_only.IsEmpty())
+                    order = CompareUnits(*left, *right);
+            } else if (left) {
+                if (left_only.IsEmpty()) left_only = name;
+            } else if (name.IsEmpty()) {
+                right_has_unnamed = true;
+            } else if (right_only.IsEmpty()) {
+                right_only = name;
+            }
+            return !left_only.IsEmpty() && !right_only.IsEmpty();
+        });
     if (left_only.IsEmpty() && right_only.IsEmpty()) return order;
     if (right_has_unnamed && !left_only.IsEmpty()) return 1;
     return Sign(left_only <=> right_only);

@@ -1,7 +1,6 @@
 #include "por/composite_value_holder.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "por/module_error.h"
 
@@ -13,7 +12,7 @@ template <class List>
 auto LowerBound(List& list, const char* name) {
     return std::lower_bound(
         list.begin(), list.end(), name,
-        [](const auto& entry, const char* wanted) { return std::strcmp(entry.name, wanted) < 0; });
+        [](const auto& entry, const char* wanted) { return CompareNames(entry.name, wanted) < 0; });
 }
 
 }  // namespace
@@ -45,11 +44,16 @@ private:
 CompositeValueHolder::List::const_iterator CompositeValueHolder::Find(const Title& name) const {
     const char* text = name.GetText();
     const auto place = LowerBound(list_, text);
-    return place != list_.end() && !std::strcmp(place->name, text) ? place : list_.end();
+    return place != list_.end() && CompareNames(place->name, text) == 0 ? place : list_.end();
 }
 
 template <class Item>
 void CompositeValueHolder::Walk(ItemProcessor<Item>& processor) const {
+    // Properties lie apart in memory: have all of them on their way before the first is needed.
+    for (const Entry& entry : list_) {
+        __builtin_prefetch(entry.property.get());
+        __builtin_prefetch(entry.name);
+    }
     for (const Entry& entry : list_)
         if (processor.Process(*entry.property)) return;
 }
@@ -89,12 +93,12 @@ void CompositeValueHolder::Set(std::unique_ptr<Construction::Property> property)
     if (!property) throw ModuleError(Messages::NullUnit);
     const char* name = property->Name().GetText();
     // Most records are built and copied in the order of their names.
-    if (list_.empty() || std::strcmp(list_.back().name, name) < 0) {
+    if (list_.empty() || CompareNames(list_.back().name, name) < 0) {
         list_.push_back({name, std::move(property)});
         return;
     }
     const auto place = LowerBound(list_, name);
-    if (std::strcmp(place->name, name) == 0)
+    if (CompareNames(place->name, name) == 0)
         *place = {name, std::move(property)};
     else
         list_.insert(place, {name, std::move(property)});

@@ -24,6 +24,8 @@ private:
 // The value of a composite unit in memory.
 class CompositeValueHolder final : public Construction::CompositeValue {
 public:
+    explicit CompositeValueHolder(size_t expected_size = 0) { list_.reserve(expected_size); }
+
     void ForEach(ItemProcessor<View::Property const>& processor) const override;
     void ForEach(ItemProcessor<Modification::Property>& processor) override;
     void ForEach(ItemProcessor<Construction::Property>& processor) override;

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <cstddef>
-#include <memory_resource>
-#include <vector>
+#include <boost/container/small_vector.hpp>
 
 #include "por/for_each.h"
 
@@ -22,38 +20,48 @@ void WalkElementPairs(const View::ArrayValue& a, const View::ArrayValue& b, Func
     });
 }
 
-// The properties of a composite and a null at the end, on the stack unless there are many. To merge
-// two such lists is quicker than to use iterators, which allocate.
+// The names and units of a composite's properties, on the stack unless there are many. To collect
+// them first is quicker than to use iterators, which allocate, and the processor can fetch many
+// units at once instead of waiting for each in turn.
 class PropertyList {
 public:
+    struct Entry {
+        const Title* name;
+        const View::Unit* unit;
+    };
+
     explicit PropertyList(const View::CompositeValue& composite) {
-        list_.reserve(kOnStack);
-        ForEach(composite, [&](const View::Property& property) { list_.push_back(&property); });
-        list_.push_back(nullptr);
+        ForEach(composite, [&](const View::Property& property) {
+            const View::Unit& unit = property.Unit();
+            __builtin_prefetch(&unit);
+            list_.push_back({&property.Name(), &unit});
+        });
     }
 
-    const View::Property* const* begin() const { return list_.data(); }
+    size_t size() const { return list_.size(); }
+    auto begin() const { return list_.begin(); }
+    auto end() const { return list_.end(); }
 
 private:
-    static constexpr size_t kOnStack = 64;
-    std::byte space_[kOnStack * sizeof(void*)];
-    std::pmr::monotonic_buffer_resource memory_{space_, sizeof space_};
-    std::pmr::vector<const View::Property*> list_{&memory_};
+    boost::container::small_vector<Entry, 64> list_;
 };
 
-// Calls the function once for each name in two composites, in the order of the names, with the
-// properties of that name; null where a composite has none.
+// Calls the function once for each name in two composites, in the order of the names, with that
+// name and the units of that name; null where a composite has none.
 template <class Function>
 void WalkCompositeProperties(const View::CompositeValue& a, const View::CompositeValue& b,
                              Function function) {
     const PropertyList list_a(a), list_b(b);
     auto left = list_a.begin();
     auto right = list_b.begin();
-    while (*left || *right) {
-        const auto order = !*right  ? std::strong_ordering::less
-                           : !*left ? std::strong_ordering::greater
-                                    : (*left)->Name() <=> (*right)->Name();
-        if (function(order <= 0 ? *left++ : nullptr, order >= 0 ? *right++ : nullptr)) return;
+    while (left != list_a.end() || right != list_b.end()) {
+        const auto order = right == list_b.end()  ? std::strong_ordering::less
+                           : left == list_a.end() ? std::strong_ordering::greater
+                                                  : *left->name <=> *right->name;
+        const Title& name = order <= 0 ? *left->name : *right->name;
+        const View::Unit* left_unit = order <= 0 ? left++->unit : nullptr;
+        const View::Unit* right_unit = order >= 0 ? right++->unit : nullptr;
+        if (function(name, left_unit, right_unit)) return;
     }
 }
 

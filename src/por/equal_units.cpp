@@ -1,5 +1,7 @@
 #include "por/equal_units.h"
 
+#include <algorithm>
+
 #include "por/compare_errors.h"
 #include "por/composite_walk.h"
 #include "por/value_dispatch.h"
@@ -39,11 +41,10 @@ bool AreValuesEqual(const View::ArrayValue& a, const View::ArrayValue& b) {
 }
 
 bool AreValuesEqual(const View::CompositeValue& a, const View::CompositeValue& b) {
-    bool equal = true;
-    WalkCompositeProperties(a, b, [&](const View::Property* left, const View::Property* right) {
-        return !(equal = left && right && AreUnitsEqual(left->Unit(), right->Unit()));
-    });
-    return equal;
+    return std::ranges::equal(
+        PropertyList(a), PropertyList(b), [](const auto& left, const auto& right) {
+            return *left.name == *right.name && AreUnitsEqual(*left.unit, *right.unit);
+        });
 }
 
 size_t CountTraits(const View::Unit& unit) {

@@ -1,5 +1,7 @@
 #include "por/in_memory_unit_factory.h"
 
+#include <typeinfo>
+
 #include "core/common/error_image.h"
 #include "por/array_value_holder.h"
 #include "por/composite_value_holder.h"
@@ -57,6 +59,39 @@ std::unique_ptr<View::Trait> Factory::CreateTrait(const Title& name, std::unique
 std::unique_ptr<Property> Factory::CreateProperty(const Title& name, std::unique_ptr<Unit> unit) {
     return std::make_unique<PropertyHolder>(name, std::move(unit));
 }
+
+// These two are not virtual, for the agent knows the factory's interface as it is. Factories that
+// derive from the in-memory one make properties in ways of their own.
+std::unique_ptr<Unit> UnitFactory::CreateCompositeOfSize(size_t expected_size) {
+    if (typeid(*this) != typeid(InMemoryUnitFactory)) return CreateComposite();
+    return std::make_unique<Object<CompositeValueHolder>>(expected_size);
+}
+
+template <class T>
+std::unique_ptr<Property> UnitFactory::CreateValueProperty(const Title& name, const T& value) {
+    if (typeid(*this) != typeid(InMemoryUnitFactory) || std::is_same_v<T, Common::Error>)
+        return CreateProperty(name, Create(value));
+    using ValueHolder =
+        std::conditional_t<std::is_arithmetic_v<T>, ScalarValueHolder<T>, ComplexValueHolder<T>>;
+    return std::make_unique<PropertyObject<ValueHolder>>(name, value);
+}
+template std::unique_ptr<Property> UnitFactory::CreateValueProperty(const Title&, const bool&);
+template std::unique_ptr<Property> UnitFactory::CreateValueProperty(const Title&, const uint8_t&);
+template std::unique_ptr<Property> UnitFactory::CreateValueProperty(const Title&, const int8_t&);
+template std::unique_ptr<Property> UnitFactory::CreateValueProperty(const Title&, const uint16_t&);
+template std::unique_ptr<Property> UnitFactory::CreateValueProperty(const Title&, const int16_t&);
+template std::unique_ptr<Property> UnitFactory::CreateValueProperty(const Title&, const uint32_t&);
+template std::unique_ptr<Property> UnitFactory::CreateValueProperty(const Title&, const int32_t&);
+template std::unique_ptr<Property> UnitFactory::CreateValueProperty(const Title&, const uint64_t&);
+template std::unique_ptr<Property> UnitFactory::CreateValueProperty(const Title&, const int64_t&);
+template std::unique_ptr<Property> UnitFactory::CreateValueProperty(const Title&, const double&);
+template std::unique_ptr<Property> UnitFactory::CreateValueProperty(const Title&, const Blob&);
+template std::unique_ptr<Property> UnitFactory::CreateValueProperty(const Title&,
+                                                                    const Common::Guid&);
+template std::unique_ptr<Property> UnitFactory::CreateValueProperty(const Title&,
+                                                                    const Common::String&);
+template std::unique_ptr<Property> UnitFactory::CreateValueProperty(const Title&,
+                                                                    const Common::Error&);
 
 std::unique_ptr<UnitFactory> CreateInMemoryUnitFactory() {
     return std::make_unique<InMemoryUnitFactory>();

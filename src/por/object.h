@@ -27,6 +27,22 @@ private:
     TraitsHolder traits_;
 };
 
+// A property and its unit in one allocation.
+template <class ValueHolder>
+class PropertyObject final : public Construction::Property {
+public:
+    template <class Value>
+    PropertyObject(const Title& name, const Value& value) : name_(name), unit_(value) {}
+
+    const Title& Name() const override { return name_; }
+    const View::Unit& Unit() const override { return unit_; }
+    Construction::Unit& Unit() override { return unit_; }
+
+private:
+    const Title name_;
+    Object<ValueHolder> unit_;
+};
+
 class NilValueHolder final : public Construction::NilValue {};
 
 template <class T>

@@ -17,12 +17,6 @@ struct NameLess {
     }
 };
 
-int32_t CompareTraits(const View::Trait& a, const View::Trait& b) {
-    const auto names = a.Name() <=> b.Name();
-    if (names != 0) return names < 0 ? -1 : 1;
-    return Util::CompareUnits(a.Unit(), b.Unit());
-}
-
 }  // namespace
 
 TraitHolder::TraitHolder(const Title& name, std::unique_ptr<View::Unit> unit)
@@ -46,11 +40,16 @@ void TraitsHolder::ForEach(const Title& name, ItemProcessor<View::Trait const>& 
 void TraitsHolder::Add(std::unique_ptr<View::Trait> trait) {
     if (!trait) throw ModuleError(Messages::NullUnit);
     if (!list_) list_ = std::make_unique<List>();
-    const auto place = std::lower_bound(
-        list_->begin(), list_->end(), trait,
-        [](const auto& listed, const auto& added) { return CompareTraits(*listed, *added) == -1; });
-    if (place == list_->end() || CompareTraits(**place, *trait) != 0)
-        list_->insert(place, std::move(trait));
+    const auto compare = [&trait](const auto& listed) {
+        return Util::CompareUnits(listed->Unit(), trait->Unit());
+    };
+    const auto [begin, end] =
+        std::equal_range(list_->begin(), list_->end(), trait->Name(), NameLess());
+    // The order of units can run in a circle, so an equal trait may stand anywhere among them.
+    if (std::any_of(begin, end, [&](const auto& listed) { return compare(listed) == 0; })) return;
+    const auto place =
+        std::partition_point(begin, end, [&](const auto& listed) { return compare(listed) == -1; });
+    list_->insert(place, std::move(trait));
 }
 
 uint32_t TraitsHolder::Remove(const Title& name) {

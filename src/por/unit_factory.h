@@ -50,6 +50,12 @@ public:
     std::unique_ptr<Unit> Create(const Common::Error& value) { return CreateError(value); }
     template <class T>
     std::unique_ptr<Unit> Create(const T*) = delete;  // a pointer is no bool
+
+    // Ways to make the same as above that cost the in-memory factory less: a composite with room
+    // for so many properties, and a property together with the unit for its plain value.
+    std::unique_ptr<Unit> CreateCompositeOfSize(size_t expected_size);
+    template <class T>
+    std::unique_ptr<Property> CreateValueProperty(const Title& name, const T& value);
 };
 
 // A factory of plain units. It keeps no state: threads may share it, and units outlive it.

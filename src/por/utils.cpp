@@ -121,7 +121,7 @@ void AddProperty(Construction::Unit& unit, const Title& name, const View::Unit& 
 
 void AddStringProperty(Construction::Unit& unit, const Title& name, const Common::String& value,
                        Construction::UnitFactory& factory) {
-    AddProperty(unit, name, factory.CreateString(value), factory);
+    AddValueProperty(unit, name, value, factory);
 }
 
 void DeleteProperty(Construction::Unit& unit, const Title& name) {

@@ -61,11 +61,17 @@ const View::Property& GetProperty(const View::Unit& unit, const Title& name);  /
 Construction::Property& GetProperty(Construction::Unit& unit, const Title& name);
 bool HasProperty(const View::Unit* unit, const Title& name);  // null has none
 
-// They replace a property of the same name. The second stores a copy of the source.
+// They replace a property of the same name. The second stores a copy of the source. For a plain
+// value AddValueProperty is the quickest.
 void AddProperty(Construction::Unit& unit, const Title& name,
                  std::unique_ptr<Construction::Unit> value, Construction::UnitFactory& factory);
 void AddProperty(Construction::Unit& unit, const Title& name, const View::Unit& source,
                  Construction::UnitFactory& factory);
+template <class T>
+void AddValueProperty(Construction::Unit& unit, const Title& name, const T& value,
+                      Construction::UnitFactory& factory) {
+    GetCompositeValue(unit).Set(factory.CreateValueProperty(name, value));
+}
 void AddStringProperty(Construction::Unit& unit, const Title& name, const Common::String& value,
                        Construction::UnitFactory& factory);
 void DeleteProperty(Construction::Unit& unit, const Title& name);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 namespace Por {
 namespace {
 
@@ -17,6 +19,19 @@ TEST(Title, IsTheSameNameWhateverItWasMadeFrom) {
     }
     EXPECT_EQ(Title(static_cast<const char*>(nullptr)), Title());
     EXPECT_EQ(Title().GetHash(), 0x9e3779b9u);
+}
+
+// Its own text, the pointer to the text in use, the hash.
+TEST(Title, LiesInMemoryAsTheAgentReadsIt) {
+    Title assigned("other");
+    assigned = Title(std::string("abc"));
+    for (const Title& title : {Title("abc"), assigned}) {
+        const char* text;
+        std::memcpy(&text, reinterpret_cast<const char*>(&title) + sizeof(std::string),
+                    sizeof text);
+        EXPECT_STREQ(text, "abc");
+    }
+    EXPECT_EQ(sizeof(Title), sizeof(std::string) + 16);
 }
 
 TEST(Title, SortsByItsBytes) {

@@ -8,6 +8,7 @@
 #include "por/module_error.h"
 #include "por/unit_factory.h"
 #include "por/utils.h"
+#include "por/vocabulary_unit_factory.h"
 #include "units_text.h"
 
 namespace Por {
@@ -204,6 +205,29 @@ TEST_F(Units, AreCopiedToTheLastTrait) {
     RemoveTraits(elements, "note");
     EXPECT_EQ(TextOf(*copy), "{list:[2,1," + text + "]}<top:nil>");
     EXPECT_EQ(TextOf(*source), text);
+}
+
+// The in-memory factory makes these properties in a way of its own, other factories in their usual.
+TEST_F(Units, HoldPlainValuesLikeAnyOtherUnit) {
+    const Common::Error error(0x10);
+    for (auto* made_by : {factory.get(), &Construction::GetDefaultVocabularyUnitFactory()}) {
+        const Owned unit = made_by->CreateCompositeOfSize(1);
+        AddValueProperty(*unit, "text", Common::String(u"old"), *made_by);
+        AddValueProperty(*unit, "number", uint8_t{5}, *made_by);
+        AddValueProperty(*unit, "blob", Blob{'a', 'b'}, *made_by);
+        AddValueProperty(*unit, "error", error, *made_by);
+        AddStringProperty(*unit, "text", u"new", *made_by);
+        AddNilTrait(GetProperty(*unit, "number").Unit(), "Nil", *made_by);
+
+        const std::string text = "{blob:ab,error:16,number:5<Nil:nil>,text:new}";
+        EXPECT_EQ(TextOf(*unit), text);
+        const Owned copy = CopyUnit(*unit, *made_by);
+        const View::Unit& kept = GetProperty(*copy, "error").Unit();
+        EXPECT_NE(FindValue<const View::ComplexValue<Common::Error>>(kept)->Get().GetRecord(),
+                  error.GetRecord());
+        DeleteProperty(*unit, "number");
+        EXPECT_EQ(TextOf(*copy), text);
+    }
 }
 
 TEST_F(Units, HideTraitsBehindViews) {
