@@ -33,7 +33,8 @@ public:
     Construction::Unit& GetUnit() const;
     std::shared_ptr<Construction::Unit> GetShared() const;
 
-    // Places a new unit here, where it replaces another. Elements of arrays are not replaced.
+    // Places a new unit here, where it replaces another. Elements of arrays are not replaced, and
+    // Trait() writes traits: here a '^' in the path belongs to the name of a property.
     template <class T>
     requires requires(const T& value, Construction::UnitFactory& factory) {
         Util::ValueToUnit(value, factory);

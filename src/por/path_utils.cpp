@@ -142,16 +142,18 @@ std::shared_ptr<Construction::Unit> PutUnitInLocation(std::shared_ptr<Constructi
 
     if (!root) root = factory.CreateComposite();
     Construction::Unit* parent = root.get();
-    for (size_t begin = 1, end; begin < last; begin = end + 1) {
-        end = names.find('.', begin);
-        if (begin == end) continue;
+    size_t begin = 1;
+    while (begin < last && IsComposite(*parent)) {
+        const size_t end = names.find('.', begin);
         const Title name = UnescapePathToken(names.substr(begin, end - begin));
-        parent = &FindOrCreateBranch(*parent, name, factory);
-        if (IsComposite(*parent)) continue;
-        // Elements of arrays can be found by path but not placed.
-        if (FindUnitByPath(path, root.get()))
-            Detail::ThrowTypeMismatchError(ValueType::Composite, GetValueTypeIndex(*parent));
-        throw Common::Error(Messages::InternalPorError);
+        if (!name.IsEmpty()) parent = &FindOrCreateBranch(*parent, name, factory);
+        begin = end + 1;
+    }
+    if (!IsComposite(*parent)) {
+        // An element of an array can be found by path but not placed. That fails below, like a
+        // property of a root that is no composite.
+        const bool is_element = FindUnitByPath(path, root.get()) && begin == last;
+        if (!is_element && parent != root.get()) throw Common::Error(Messages::InternalPorError);
     }
     GetCompositeValue(*parent).Set(std::move(property));
     return root;

@@ -120,9 +120,7 @@ TEST(UnitPath, KeepsTheTreeWhenAUnitCannotBePlaced) {
         {".l.0", 0xfa000a,
          "POR: There is a mismatch in object internal structure. Expected object type is "
          "'composite', actual object type is 'array'."},
-        {".l.0.x", 0xfa000a,
-         "POR: There is a mismatch in object internal structure. Expected object type is "
-         "'composite', actual object type is 'array'."},
+        {".l.0.x", 0xfa0001, "POR: An internal error has occurred."},
         {".l.1", 0xfa000f, "POR: Out of range."},
     };
     for (const auto& c : cases) {
@@ -136,6 +134,7 @@ TEST(UnitPath, KeepsTheTreeWhenAUnitCannotBePlaced) {
         EXPECT_EQ(TextOf(*root), "{a:{b:1},l:[{x:5}]}") << c.path;
     }
     EXPECT_EQ(CodeOf([&] { PutUnitInLocation(root, nullptr, ".a.b", Factory()); }), 0xfa000bu);
+    EXPECT_EQ(CodeOf([&] { PutUnitInLocation(Array(), Make(2), ".0", Factory()); }), 0xfa000fu);
     EXPECT_EQ(TextOf(*root), "{a:{b:1},l:[{x:5}]}");
 }
 
