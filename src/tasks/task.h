@@ -1,0 +1,107 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <thread>
+
+#include "core/common/error.h"
+
+// A task is work that a queue's workers run (task_queue.h). Observers wait for its end; barriers
+// (task_barrier.h) make other tasks wait for it.
+namespace VizOdiziv::Concurrency {
+
+// Is told the end of a task, by one of the two calls, once. What it throws is traced.
+class TaskObserver {
+public:
+    virtual void OnTaskExecuted() = 0;
+    virtual void OnTaskCancelled() = 0;
+    virtual ~TaskObserver() = default;
+};
+
+// A mutex of one byte, since there are many tasks; for a few instructions at a time.
+class TaskLock {
+public:
+    void lock() {
+        while (held_.test_and_set(std::memory_order_acquire)) std::this_thread::yield();
+    }
+    void unlock() { held_.clear(std::memory_order_release); }
+
+private:
+    std::atomic_flag held_;
+};
+
+// Something that ends once, and those who wait for it. Any thread may call it.
+class TaskObserverChain {
+public:
+    TaskObserverChain() = default;
+    TaskObserverChain(const TaskObserverChain&) = delete;
+    TaskObserverChain& operator=(const TaskObserverChain&) = delete;
+
+    // Observers that are left hear that it was cancelled.
+    virtual ~TaskObserverChain();
+
+    // Keeps the observer until it is told. False when it is told at once, since the end has come,
+    // or when there is none.
+    bool AddObserver(std::shared_ptr<TaskObserver> observer);
+
+    // False when a run is in progress: observers then hear of the cancellation when it ends.
+    virtual bool Cancel();
+
+    // Ends a run: observers hear whether it was cancelled meanwhile.
+    void CompleteExecution();
+
+    // The observers of the other chain wait for this one from now on.
+    void TakeObservers(TaskObserverChain& other);
+
+protected:
+    enum State : uint32_t { PENDING, EXECUTED, CANCELLED, SCHEDULED };
+    using Event = void(TaskObserver& observer);
+
+    // Calls the event with the observer, in turn with all that this thread has to tell: the end of
+    // one task may end thousands behind it, which must not take a stack frame each.
+    static void Notify(std::shared_ptr<TaskObserver> observer, Event* event);
+
+    TaskLock mutex_;
+    bool running_ = false;  // a cancelled task may still run
+    State state_ = PENDING;
+
+private:
+    struct Observation {
+        std::shared_ptr<TaskObserver> observer;
+        Event* event = nullptr;
+    };
+    using Observers = std::list<Observation>;
+
+    bool Add(Observers observers);
+    void TellEnd(std::unique_lock<TaskLock>& lock);
+    static void NotifyAll(Observers observers, Event* event);
+
+    Observers observers_;
+};
+
+// Runs once for each time that it is pushed into a queue, unless it is cancelled before.
+class Task : public TaskObserverChain {
+public:
+    bool Cancel() override;
+
+    // For the queue: runs the task unless it is cancelled. When OnError throws, the error leaves
+    // this call and the run counts as unfinished until CompleteExecution.
+    void Execute();
+
+protected:
+    virtual void DoExecute() = 0;
+
+    // What DoExecute threw, as the reason of "Failed to execute a task.". An override that returns
+    // makes the failure a normal end; the error thrown here ends the workflow.
+    virtual void OnError(const Common::Error& error);
+};
+
+// Does nothing: a place to wait for.
+class DummyTask final : public Task {
+    void DoExecute() override {}
+};
+
+}  // namespace VizOdiziv::Concurrency

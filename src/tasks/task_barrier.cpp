@@ -1,0 +1,127 @@
+#include "tasks/task_barrier.h"
+
+#include <utility>
+
+#include "core/common/exception.h"
+#include "core/file/messages.h"
+
+namespace VizOdiziv::Concurrency {
+
+TaskBarrier::~TaskBarrier() {
+    if (state_ != EXECUTED) TaskBarrier::Cancel();
+}
+
+bool TaskBarrier::AddDependency(TaskObserverChain& chain) {
+    {
+        const std::lock_guard lock(mutex_);
+        Common::CheckExpression(state_ != EXECUTED, "State != EXECUTED");
+        if (state_ == CANCELLED) return false;
+        ++dependencies_count_;
+    }
+    chain.AddObserver(shared_from_this());
+    return true;
+}
+
+bool TaskBarrier::SetTarget(std::shared_ptr<Task> task, uint32_t position) {
+    auto hold = task ? std::make_unique<ActiveHold>(consumer_) : nullptr;
+    return Aim({std::move(task), position, nullptr, std::move(hold)});
+}
+
+bool TaskBarrier::SetTarget(std::shared_ptr<TaskBarrier> next) {
+    return Aim({nullptr, 0, std::move(next)});
+}
+
+bool TaskBarrier::Aim(Target target) {
+    {
+        const std::lock_guard lock(mutex_);
+        Common::CheckExpression(state_ != SCHEDULED && state_ != EXECUTED,
+                                "(State != SCHEDULED) && (State != EXECUTED)");
+        if (state_ != CANCELLED) {
+            std::swap(target_, target);  // the old one is released without the lock
+            return true;
+        }
+    }
+    if (target.task) target.task->Cancel();
+    if (target.next) target.next->Cancel();
+    return false;
+}
+
+bool TaskBarrier::Schedule() {
+    {
+        const std::lock_guard lock(mutex_);
+        Common::CheckExpression(state_ != SCHEDULED && state_ != EXECUTED,
+                                "(State != SCHEDULED) && (State != EXECUTED)");
+        if (state_ == CANCELLED) return false;
+        state_ = SCHEDULED;
+    }
+    OnDependencyEnded();
+    return true;
+}
+
+void TaskBarrier::OnDependencyEnded() {
+    Target target;
+    {
+        const std::lock_guard lock(mutex_);
+        Common::CheckExpression(dependencies_count_ != 0, "DependenciesCount");
+        if (--dependencies_count_ != 0 || state_ == CANCELLED) return;
+        state_ = EXECUTED;
+        std::swap(target, target_);
+    }
+    Release(std::move(target));
+}
+
+void TaskBarrier::Release(Target target) {
+    if (target.task) {
+        target.task->TakeObservers(*this);
+        const auto consumer = consumer_.lock();
+        bool pushed = false;
+        try {
+            pushed = consumer && consumer->ForcePushTask(target.task, target.position);
+        } catch (...) {
+            consumer->Terminate(Common::ConvertAnyExceptionToError());
+        }
+        if (!pushed) target.task->Cancel();
+    } else if (target.next) {
+        target.next->TakeObservers(*this);
+        Notify(target.next, [](TaskObserver& next) { static_cast<TaskBarrier&>(next).Schedule(); });
+    } else {
+        CompleteExecution();
+    }
+}
+
+bool TaskBarrier::Cancel() {
+    Target target;
+    {
+        const std::lock_guard lock(mutex_);
+        if (state_ == CANCELLED) return true;
+        if (state_ == PENDING) --dependencies_count_;  // Schedule won't come
+        state_ = CANCELLED;
+        std::swap(target, target_);
+    }
+    if (target.task) target.task->Cancel();
+    if (target.next)
+        Notify(target.next, [](TaskObserver& next) { static_cast<TaskBarrier&>(next).Cancel(); });
+    target = {};
+    return TaskObserverChain::Cancel();
+}
+
+std::shared_ptr<TaskBarrier> TaskSequence::RegisterTask(std::shared_ptr<Task> task,
+                                                        uint32_t position) {
+    const auto next = std::make_shared<TaskBarrier>(consumer_);
+    CheckNotCancelled(last_->SetTarget(std::move(task), position));
+    // The barrier hands those who wait for it over to the task.
+    CheckNotCancelled(next->AddDependency(*last_));
+    return std::exchange(last_, next);
+}
+
+void TaskSequence::PushTask(std::shared_ptr<Task> task) {
+    CheckNotCancelled(RegisterTask(std::move(task))->Schedule());
+}
+
+void TaskSequence::CheckNotCancelled(bool passed, Common::Here here) const {
+    if (passed) return;
+    if (const auto consumer = consumer_.lock()) Common::ThrowIfError(consumer->GetError());
+    throw Common::Error(Common::RaisedText(Messages::Canceled, here));
+}
+
+}  // namespace VizOdiziv::Concurrency
