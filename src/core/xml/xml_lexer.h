@@ -29,7 +29,7 @@ public:
         Attribute,
         TagClose,
         EmptyTagClose,
-        Cdata,    // only within the lexer
+        Cdata,    // only within the lexer, and around the root element, where it is a fault
         Skipped,  // only within the lexer: a comment or the like
     };
 

@@ -58,8 +58,9 @@ constexpr auto kPlain = [] {
 }();
 
 // Appends the characters from `i` on that stand as they are, which are nearly all there are. They
-// go through a block because a string would check its room for each of them.
-void AppendPlain(std::string& out, std::u16string_view text, size_t& i, bool& after_space) {
+// go through a block because a string would check its room for each of them. False when none is
+// left to be escaped.
+bool AppendPlain(std::string& out, std::u16string_view text, size_t& i, bool& after_space) {
     char block[768];
     size_t size = 0;
     for (; i < text.size(); ++i) {
@@ -75,13 +76,14 @@ void AppendPlain(std::string& out, std::u16string_view text, size_t& i, bool& af
         U8_APPEND_UNSAFE(block, size, c);
     }
     out.append(block, size);
+    return i < text.size();
 }
 
 // Writes the text so that its white space comes back, too: readers join what stands plainly.
 void EscapeXmlText(std::string& out, std::u16string_view text, bool attribute) {
     if (!attribute && FitsCdata(text)) return AppendCdata(out, text);
     bool after_space = true;
-    for (size_t i = 0; AppendPlain(out, text, i, after_space), i < text.size();) {
+    for (size_t i = 0; AppendPlain(out, text, i, after_space);) {
         UChar32 c;
         U16_NEXT(text.data(), i, text.size(), c);
         after_space = false;
