@@ -76,7 +76,9 @@ class MemoryPoolChunkImpl final : public MemoryPool::Chunk,
 public:
     MemoryPoolChunkImpl(std::shared_ptr<MemoryPoolImpl> pool, uint64_t size)
         : pool(std::move(pool)), left(size) {}
-    ~MemoryPoolChunkImpl() override { pool->RemitChunk(left); }
+    ~MemoryPoolChunkImpl() override {
+        if (left) pool->RemitChunk(left);
+    }
 
     std::shared_ptr<Buffer> ObtainBuffer(uint64_t size) override {
         return pool->ObtainBuffer(size, *this, shared_from_this());
@@ -132,7 +134,8 @@ void MemoryPoolImpl::AdjustLimit(uint64_t size) {
     const uint64_t target = std::max(budget * limit_percentage_ / 100, minimum_);
     const uint64_t spare = block_size_ ? target / 20 : 0;
 
-    // The spare part is for the overhead, unless this request needs it.
+    // The spare part is for the overhead, unless this request needs it. A request that won't be
+    // granted raises no limit, or others would use it.
     limit_ = std::max(target - spare, reserved_);
     if (reserved_ == 0 || (reserved_ <= target && size <= target - reserved_))
         limit_ = std::max(limit_, reserved_ + size);
