@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <string>
@@ -25,8 +26,10 @@ void LoadMessageCatalogue() {
     constexpr uint32_t kFormat = 2648;
     auto* catalogue = new std::string(LoadModuleResource("hostdeck_agent.msg"));
     if (catalogue->size() < 8 || ReadNumber(*catalogue, 0) != catalogue->size() ||
-        ReadNumber(*catalogue, 4) != kFormat)
+        ReadNumber(*catalogue, 4) != kFormat) {
+        std::fputs("The message catalogue hostdeck_agent.msg is missing or damaged.\n", stderr);
         std::abort();
+    }
     g_catalogue = catalogue;
 }
 

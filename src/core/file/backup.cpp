@@ -96,11 +96,12 @@ void WriteCommonChunks(i_dir::iterator& entry, i_file* data, const BkupIoctlRequ
     }
     if (only_data) return;
 
-    const uint64_t modification = entry.GetModificationTime(), creation = entry.GetCreationTime();
-    if (!is_directory && (modification != 0 || creation != 0)) {
+    if (!is_directory) {
+        // A 0 would be no time: what is from the first millisecond of 1970 gets the next one.
+        const uint64_t modification = entry.GetModificationTime();
         std::string times;
-        Append(times, modification);
-        Append(times, creation);
+        Append(times, modification == 0 ? 1 : modification);
+        Append(times, entry.GetCreationTime());
         WriteChunk(*request.Writer, ChunkKind::Times, times);
     }
     WriteChunk(*request.Writer, ChunkKind::UnixInfo, MakeUnixInfo(entry));

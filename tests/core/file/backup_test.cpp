@@ -58,7 +58,7 @@ TEST_F(Backup, WritesTheChunksThatAnEntryHas) {
 TEST_F(Backup, LaysOutEachChunk) {
     Shell(
         "echo -n data > file; chmod 640 file; touch -d @1.5 file; setfattr -n user.x -v abc file; "
-        "ln -s ab link; touch -h -d @-1 link; mkdir dir");
+        "ln -s ab link; touch -h -d @-1 link; mkdir dir; touch -d @0 oldest");
     const auto file = Run(u"file");
     EXPECT_EQ(file[0].second, Bytes(0));
     EXPECT_EQ(file[1].second, "data");
@@ -71,6 +71,7 @@ TEST_F(Backup, LaysOutEachChunk) {
     EXPECT_EQ(link[2].second,
               Bytes(28, 5, getuid(), getgid(), 0120777, uint16_t{2}, u'a', u'b', u'\0'));
     EXPECT_EQ(Run(u"dir")[0].second, Bytes(0x10));
+    EXPECT_EQ(Run(u"oldest")[2].second, Bytes(uint64_t{1}, uint64_t{0})) << "0 is no time";
 
     if (Shell("chattr +d dir") == "") {
         const auto dir = Run(u"dir");
