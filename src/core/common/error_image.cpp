@@ -140,6 +140,9 @@ void AppendWideText(std::string& bytes, const String& text) {
     bytes.append(reinterpret_cast<const char*>(text.c_str()), 2 * text.size() + 2);
 }
 
+// Each is looked up among all others: 60,000, which fit into a megabyte, took half a minute.
+constexpr size_t kMostParameters = 1000;
+
 // What follows the header of a rebuilt record.
 class RecordBody {
 public:
@@ -147,6 +150,7 @@ public:
 
     void AddParameter(std::string_view name, char type, ImageReader& image) {
         if (name.find(',') != name.npos) image.Fail();  // would pass for two names
+        if (offsets_.size() > kMostParameters) image.Fail();
         names_.append(names_.empty() ? "" : ",").append(name);
 
         if (type == 'W' && texts_.size() % 2 == 0) texts_ += '\0';  // aligns the text itself

@@ -70,6 +70,9 @@ TEST(ErrorImage, GivesTheRecordsBeforeAFlaw) {
         header + "bad\xFF\0\0"s,       header + "\0w\0W\xFF\0\0"s,
         header + "\0name\0Xtext\0\0"s, header + "\0two,names\0Atext\0\0"s,
     };
+    std::string crowded = header + '\0';
+    for (int i = 0; i <= 1000; ++i) crowded += "name\0A\0"s;
+    flawed.push_back(crowded + '\0');
     for (size_t size = 0; size < second.size(); ++size) flawed.push_back(second.substr(0, size));
     for (const std::string& flaw : flawed) {
         const Error error = FromBinary(first + flaw);
