@@ -1,4 +1,4 @@
-// The object model beside jsoncpp: the same record of 50 fields, the same list of 100,000 rows.
+// The object model against jsoncpp: the same record of 50 fields, the same list of 100,000 rows.
 
 #include <json/json.h>
 #include <malloc.h>

@@ -1,4 +1,4 @@
-// One setting in a key file of 50 values, as the agent reads and writes it, beside libxml2 on the
+// One setting in a key file of 50 values, as the agent reads and writes it, against libxml2 on the
 // same file: parse, find, and for a write format, rename and flush both file and folder.
 
 #include <fcntl.h>

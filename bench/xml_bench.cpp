@@ -1,4 +1,4 @@
-// The XML library beside libxml2: reading a document of 10 MB into a tree and writing it again.
+// The XML library against libxml2: reading a document of 10 MB into a tree and writing it again.
 
 #include <libxml/parser.h>
 #include <libxml/tree.h>

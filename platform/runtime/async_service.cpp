@@ -4,12 +4,12 @@
 
 namespace {
 
-std::atomic<Async::AsyncService*> offered_service = nullptr;
+std::atomic<Async::AsyncService*> g_service = nullptr;
 
 }  // namespace
 
 void GetAsyncService(Async::AsyncService** service) {
-    if (Async::AsyncService* offered = offered_service) *service = offered;
+    if (Async::AsyncService* offered = g_service) *service = offered;
 }
 
-void SetAsyncService(Async::AsyncService* service) { offered_service = service; }
+void SetAsyncService(Async::AsyncService* service) { g_service = service; }

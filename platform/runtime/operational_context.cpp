@@ -2,18 +2,18 @@
 
 namespace {
 
-thread_local Core::OperationalContext* current_context = nullptr;
+thread_local Core::OperationalContext* g_context = nullptr;
 
 }  // namespace
 
 bool GetOperationalContext(Core::OperationalContext** context, uint32_t version) {
     if (version != 1) return false;
-    *context = current_context;
+    *context = g_context;
     return true;
 }
 
 bool SetOperationalContext(Core::OperationalContext* context, uint32_t version) {
     if (version != 1) return false;
-    current_context = context;
+    g_context = context;
     return true;
 }

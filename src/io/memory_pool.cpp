@@ -88,7 +88,7 @@ public:
     }
 
     const std::shared_ptr<MemoryPoolImpl> pool;
-    uint64_t left;  // of the reservation, beside the chunk's buffers
+    uint64_t left;  // of the reservation, without the chunk's buffers
 };
 
 class BufferImpl final : public Buffer {

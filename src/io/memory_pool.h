@@ -28,8 +28,8 @@ public:
         virtual ~Chunk() = default;
     };
 
-    // More than the pool's limit is granted once nothing else is reserved. Who waits here should
-    // hold no other chunk, since all that do may wait for one another.
+    // More than the pool's limit is granted once nothing else is reserved. Whoever waits here
+    // should hold no other chunk: those who do may wait for one another for ever.
     virtual std::shared_ptr<Chunk> Reserve(uint64_t size) = 0;
     virtual std::shared_ptr<Chunk> TryReserve(uint64_t size) = 0;  // null instead of waiting
 

@@ -4,8 +4,8 @@
 
 namespace VizOdiziv {
 
-// An object for one who uses it and needn't know who owns it. A unique pointer hands the object
-// over, a shared pointer shares it, Borrow leaves it with its owner, who must outlive the user.
+// For a parameter whose user needn't know who owns the object: a unique pointer hands it over, a
+// shared pointer shares it, Borrow leaves it with its owner, which must outlive the user.
 template <class Object>
 using PointerVariant = std::shared_ptr<Object>;
 

@@ -19,10 +19,8 @@ Unit* ElementAt(ArrayValue& array, uint64_t index) {
 // Whether the unit is an array with an element that passes the test.
 template <class Test>
 bool HasElement(const View::Unit& unit, Test test) {
-    bool found = false;
-    if (auto* array = Util::FindValue<const View::ArrayValue>(unit))
-        ForEach(*array, [&](const View::Unit& element) { return found = test(element); });
-    return found;
+    auto* array = Util::FindValue<const View::ArrayValue>(unit);
+    return array && AnyOf(*array, test);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "por/array_value_holder.h"
 
 #include "por/copy_unit.h"
+#include "por/default_unit_factory.h"
 #include "por/module_error.h"
 
 namespace Por {
@@ -11,7 +12,7 @@ void CheckOutOfRange(uint64_t index, uint64_t limit) {
 }
 
 std::unique_ptr<Construction::Unit> Copy(const View::Unit& unit) {
-    return Util::CopyUnit(unit, *Construction::CreateInMemoryUnitFactory());
+    return Util::CopyUnit(unit, Util::GetDefaultUnitFactory());
 }
 
 }  // namespace

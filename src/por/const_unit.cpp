@@ -60,11 +60,9 @@ std::unique_ptr<Construction::Unit> ConstUnit::Clone() const {
 }
 
 bool ConstUnit::ContainsValue(const Common::String& value) const {
-    bool found = false;
-    ForEach(GetArray(), [&](const View::Unit& element) {
-        return found = Util::GetValue<Common::String>(element) == value;
+    return AnyOf(GetArray(), [&](const View::Unit& element) {
+        return Util::GetValue<Common::String>(element) == value;
     });
-    return found;
 }
 
 const View::Unit* ConstUnit::FindUnit() const {

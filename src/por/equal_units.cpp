@@ -72,18 +72,14 @@ bool AreTraitsEqual(const View::Unit& a, const View::Unit& b) {
 }
 
 bool AreTraitsIncluded(const View::Unit& source, const View::Unit& target) {
-    bool included = true;
-    ForEach(source.Traits(),
-            [&](const View::Trait& trait) { return !(included = HasEqualTrait(target, trait)); });
-    return included;
+    return !AnyOf(source.Traits(),
+                  [&](const View::Trait& trait) { return !HasEqualTrait(target, trait); });
 }
 
 bool HasEqualTrait(const View::Unit& unit, const View::Trait& searched) {
-    bool found = false;
-    ForEach(unit.Traits(), searched.Name(), [&](const View::Trait& trait) {
-        return found = AreUnitsEqual(trait.Unit(), searched.Unit());
+    return AnyOf(unit.Traits(), searched.Name(), [&](const View::Trait& trait) {
+        return AreUnitsEqual(trait.Unit(), searched.Unit());
     });
-    return found;
 }
 
 }  // namespace Por::Util

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <type_traits>
+
 #include "por/unit.h"
 
 namespace Por {
@@ -70,6 +72,20 @@ void ForEach(const View::ArrayValue& array, Function function) {
 template <class Function>
 void ForEach(Construction::ArrayValue& array, Function function) {
     Detail::Walk<Construction::Unit>(array, function);
+}
+
+// Whether the test holds for one of the items.
+template <class Range, class Test>
+bool AnyOf(const Range& range, Test test) {
+    bool found = false;
+    ForEach(range, [&](const auto& item) { return found = test(item); });
+    return found;
+}
+template <class Test>
+bool AnyOf(const View::Traits& traits, const Title& name, Test test) {
+    bool found = false;
+    ForEach(traits, name, [&](const View::Trait& trait) { return found = test(trait); });
+    return found;
 }
 
 }  // namespace Por

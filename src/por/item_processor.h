@@ -1,8 +1,5 @@
 #pragma once
 
-#include <type_traits>
-#include <utility>
-
 namespace Por {
 
 // Is offered items one by one. Process gives true to end the walk. ForEach of por/for_each.h makes

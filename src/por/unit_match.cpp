@@ -41,11 +41,7 @@ bool IsLike(const View::Unit& source, const View::Unit& operand) {
         auto* text = Util::FindValue<const StringValue>(unit);
         return text && Common::MatchLikePattern(text->Get(), pattern, u'%', u'_');
     };
-    if (!Util::IsSearchable(source)) return matches(source);
-    bool found = false;
-    ForEach(GetArrayValue(source),
-            [&](const View::Unit& element) { return found = matches(element); });
-    return found;
+    return Util::IsSearchable(source) ? AnyOf(GetArrayValue(source), matches) : matches(source);
 }
 
 bool IsDirectRelative(const View::Unit& source, const View::Unit& operand) {
@@ -57,19 +53,15 @@ bool IsDirectRelative(const View::Unit& source, const View::Unit& operand) {
 bool HasIntersection(const View::Unit& source, const View::Unit& operand) {
     const auto& elements = RequireOperand<View::ArrayValue>(source);
     RequireOperand<View::ArrayValue>(operand);
-    bool found = false;
-    ForEach(elements, [&](const View::Unit& element) {
-        return found = IsValueIncludedInArray(operand, element);
+    return AnyOf(elements, [&](const View::Unit& element) {
+        return IsValueIncludedInArray(operand, element);
     });
-    return found;
 }
 
 bool MatchesAny(const View::Unit& source, const View::Unit& operand) {
     if (GetArraySize(operand) == 0) return true;
-    bool found = false;
-    ForEach(GetArrayValue(operand),
-            [&](const View::Unit& pattern) { return found = MatchUnit(source, pattern); });
-    return found;
+    return AnyOf(GetArrayValue(operand),
+                 [&](const View::Unit& pattern) { return MatchUnit(source, pattern); });
 }
 
 bool HasSource(const View::Unit& source, const View::Unit& operand) {
@@ -120,18 +112,16 @@ bool MatchUnit(const View::Unit& source, const View::Unit& pattern) {
     if (type != ValueType::Composite && !has_rules)
         return Util::AreUnitValuesEqual(source, pattern);
 
-    bool matches = true;
-    ForEach(pattern.Traits(), [&](const View::Trait& rule) {
-        return !(matches = GetRule(rule.Name())(source, rule.Unit()));
+    const bool breaks_rule = AnyOf(pattern.Traits(), [&](const View::Trait& rule) {
+        return !GetRule(rule.Name())(source, rule.Unit());
     });
-    if (!matches || type != ValueType::Composite) return matches;
+    if (breaks_rule || type != ValueType::Composite) return !breaks_rule;
 
     const View::CompositeValue& properties = Util::GetCompositeValue(source);
-    ForEach(Util::GetCompositeValue(pattern), [&](const View::Property& wanted) {
+    return !AnyOf(Util::GetCompositeValue(pattern), [&](const View::Property& wanted) {
         const View::Property* property = Util::FindProperty(properties, wanted.Name());
-        return !(matches = property && MatchUnit(property->Unit(), wanted.Unit()));
+        return !property || !MatchUnit(property->Unit(), wanted.Unit());
     });
-    return matches;
 }
 
 }  // namespace Por

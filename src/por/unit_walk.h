@@ -3,9 +3,9 @@
 #include "por/for_each.h"
 #include "por/value_dispatch.h"
 
-// Tells a walker a unit piece by piece, in the order in which units are stored: the value, then the
-// traits. The elements of an array and the properties of a composite follow it, each of them, like
-// each trait, a whole unit. A walker has these functions:
+// Describes a unit to a walker piece by piece, in the order in which units are stored: the value,
+// then the traits. The elements of an array and the properties of a composite follow it, each of
+// them, like each trait, a whole unit. A walker has these functions:
 //
 //     Begin()  End()                  around each unit
 //     Property(name)  Trait(name)     before the unit of that property or trait

@@ -25,23 +25,16 @@ Construction::CompositeValue& GetCompositeValue(Construction::Unit& unit) {
 }
 
 bool HasTraits(const View::Unit& unit) {
-    bool found = false;
-    ForEach(unit.Traits(), [&](const View::Trait&) { return found = true; });
-    return found;
+    return AnyOf(unit.Traits(), [](const View::Trait&) { return true; });
 }
 
 bool HasTrait(const View::Unit& unit, const Title& name) {
-    bool found = false;
-    ForEach(unit.Traits(), name, [&](const View::Trait&) { return found = true; });
-    return found;
+    return AnyOf(unit.Traits(), name, [](const View::Trait&) { return true; });
 }
 
 bool HasTraitWithValue(const View::Unit& unit, const Title& name, const View::Unit& value) {
-    bool found = false;
-    ForEach(unit.Traits(), name, [&](const View::Trait& trait) {
-        return found = AreUnitValuesEqual(trait.Unit(), value);
-    });
-    return found;
+    return AnyOf(unit.Traits(), name,
+                 [&](const View::Trait& trait) { return AreUnitValuesEqual(trait.Unit(), value); });
 }
 
 const View::Unit& GetUniqueTraitByName(const View::Unit& unit, const Title& name) {

@@ -10,7 +10,7 @@
 #include "core/threads/event.h"
 #include "tasks/canceller.h"
 
-// Actions that go on beside their caller and report their end, once, on any thread.
+// Actions that run alongside their caller and report their end, once, on any thread.
 namespace Async {
 
 // A running action of the agent's. The order of the virtual functions is part of the interface.

@@ -41,8 +41,9 @@ enum ProgressUnitFinalizeMethod : uint32_t {
                                // that was added with a finalize method has had its Finalize
 };
 
-// A unit made of subunits, whose sizes share its total among them. Who holds a subunit keeps it
-// alive, too, unless it is driven by its children and the subunit was added without a method.
+// A unit made of subunits, which share its total in proportion to their sizes. Whoever holds a
+// subunit keeps the composite alive as well, unless that is driven by its children and the subunit
+// was added without a method.
 class ProgressCompositeUnit : public ProgressUnitView {
 public:
     virtual ProgressUnitType GetUnitType() = 0;

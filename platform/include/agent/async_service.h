@@ -5,7 +5,7 @@
 
 #include "core/threads/thread_environment.h"
 
-// The agent's service for work that goes on beside its callers. The order of the virtual functions
+// The agent's service for work that runs alongside its callers. The order of the virtual functions
 // is part of the interface.
 namespace Async {
 

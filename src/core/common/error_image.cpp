@@ -1,6 +1,5 @@
 #include "core/common/error_image.h"
 
-#include <algorithm>
 #include <cstring>
 #include <limits>
 #include <new>
@@ -97,12 +96,9 @@ const char* FindValue(const ErrorRecord* record, std::string_view name, char typ
     std::string_view names = At(record, *offset);
     while (!names.empty()) {
         ++offset;
-        const size_t end = std::min(names.find(','), names.size());
-        if (names.substr(0, end) == name) {
-            const char* value = At(record, *offset);
-            return *value == type ? value + 1 : nullptr;
-        }
-        names.remove_prefix(std::min(end + 1, names.size()));
+        if (TakeName(names) != name) continue;
+        const char* value = At(record, *offset);
+        return *value == type ? value + 1 : nullptr;
     }
     return nullptr;
 }

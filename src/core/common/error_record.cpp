@@ -1,5 +1,6 @@
 #include "core/common/error_record.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <map>
@@ -7,7 +8,6 @@
 #include <mutex>
 #include <new>
 #include <span>
-#include <string_view>
 
 #include "core/common/message_catalogue.h"
 
@@ -144,12 +144,9 @@ struct ParameterKind {
 size_t FindParameter(const ErrorRecord* record, std::string_view name, char type) {
     const auto* kind = reinterpret_cast<const ParameterKind*>(record->operations);
     std::string_view names = kind->names;
-    for (size_t i = 0; i < kind->types.size(); ++i) {
-        const size_t end = names.find(',');
-        if (names.substr(0, end) == name && kind->types[i] == type)
+    for (size_t i = 0; i < kind->types.size(); ++i)
+        if (TakeName(names) == name && kind->types[i] == type)
             return kParametersOffset + i * sizeof(uint64_t);
-        names.remove_prefix(end + 1);
-    }
     return 0;
 }
 
@@ -267,14 +264,18 @@ void ReleaseReference(ErrorRecord* record) {
     }
 }
 
+std::string_view TakeName(std::string_view& names) {
+    const std::string_view name = names.substr(0, names.find(','));
+    names.remove_prefix(std::min(name.size() + 1, names.size()));
+    return name;
+}
+
 std::vector<ErrorParameter> GetParameters(const ErrorRecord* record) {
     std::vector<ErrorParameter> parameters;
     const ErrorRecordOps& operations = *record->operations;
     const char* list = operations.GetParameterNames(record);
     for (std::string_view names = list ? list : ""; !names.empty();) {
-        const size_t end = std::min(names.find(','), names.size());
-        const std::string name(names.substr(0, end));
-        names.remove_prefix(std::min(end + 1, names.size()));
+        const std::string name(TakeName(names));
         if (name.empty()) continue;
         if (const char* text = operations.GetAnsiParameter(record, name.c_str()))
             parameters.push_back({name, text});

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <variant>
 #include <vector>
 
@@ -72,6 +73,9 @@ struct ErrorParameter {
     std::string name;
     std::variant<uint64_t, const char*, const char16_t*> value;
 };
+
+// Cuts the first name off a list of parameter names.
+std::string_view TakeName(std::string_view& names);
 
 // All parameters, "$module" included, in the order of the record's names.
 std::vector<ErrorParameter> GetParameters(const ErrorRecord* record);

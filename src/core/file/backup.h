@@ -50,7 +50,7 @@ struct [[gnu::packed]] ExtendedAttributeHeader {
     uint64_t value_size;
 };
 
-// The valid bytes start at base + offset. Who fills the buffer may shorten the length.
+// The valid bytes start at base + offset. Whoever fills the buffer may shorten the length.
 struct ChunkBuffer {
     uint8_t* base;
     uint64_t offset;

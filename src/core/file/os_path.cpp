@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "core/common/exception.h"
 #include "core/common/module_path.h"
 #include "core/file/file_name.h"
 #include "core/file/posix_dir.h"
@@ -10,13 +11,9 @@
 namespace Common {
 namespace {
 
-void ThrowErrorOf(file_object& object) {
-    if (object.HasError()) throw object.TakeError();
-}
-
 String GetPathOf(i_dir& directory) {
     String path = directory.GetDirPath();
-    ThrowErrorOf(directory);
+    ThrowIfError(directory.TakeError());
     return path;
 }
 
@@ -39,14 +36,14 @@ String JoinPath(const String& directory, const String& name) {
 std::unique_ptr<rio_dir> OpenDirectoryByPath(const String& path) {
     const auto current = OpenCurrentDirectory();
     auto directory = current->OpenDir(path);
-    ThrowErrorOf(*current);
+    ThrowIfError(current->TakeError());
     return directory;
 }
 
 std::unique_ptr<i_dir> OpenSpecialDirectoryById(uint32_t id) {
     const auto current = OpenCurrentDirectory();
     auto directory = current->OpenSpecialDir(id);
-    ThrowErrorOf(*current);
+    ThrowIfError(current->TakeError());
     return directory;
 }
 
@@ -96,7 +93,7 @@ void CreateDirectory(const String& path) {
         const auto directory = OpenDirectoryByPath(path);
         if (const Error error = MakeDirectoryTree(*directory)) throw error;
         directory->GetSelfIterator();
-        ThrowErrorOf(*directory);
+        ThrowIfError(directory->TakeError());
     } catch (const Error& error) {
         throw Error(Messages::CannotCreateDirectory).With("path", path).AddReason(error);
     }

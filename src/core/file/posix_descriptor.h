@@ -1,9 +1,9 @@
 #pragma once
 
-#include <unistd.h>
-
 #include <string>
 #include <utility>
+
+#include "core/common/safe_close.h"
 
 namespace Common {
 
@@ -17,10 +17,11 @@ public:
         return *this;
     }
     ~Descriptor() {
-        if (number_ >= 0) close(number_);
+        if (number_ >= 0) SafeClose(number_);
     }
 
     int Get() const { return number_; }
+    int Release() { return std::exchange(number_, -1); }  // the caller closes it
     explicit operator bool() const { return number_ >= 0; }
 
 private:

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 #include <sys/vfs.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
@@ -140,7 +141,7 @@ std::unique_ptr<posix_file> posix_dir::Open(i_dir::iterator& entry, int flags, u
     return TakeFile(OpenHeld(held, flags), path, flags, share_mode);
 }
 
-// Makes a file of what was opened with the flags, or an error of the failure to.
+// Makes a file of the descriptor that was opened with the flags; -1 becomes an error from errno.
 std::unique_ptr<posix_file> posix_dir::TakeFile(int descriptor, const std::string& path, int flags,
                                                 uint8_t share_mode) {
     if (descriptor == -1) {

@@ -26,9 +26,7 @@ public:
     const std::string& GetNativeName() const { return native_name_; }  // empty: on no entry
     std::string GetPath() const { return directory_ + native_name_; }
 
-    // Opens the entry, also a symbolic link itself, not to read it but to name it in system calls,
-    // whatever becomes of its path.
-    Descriptor OpenEntry() const;
+    Descriptor OpenEntry() const;  // as posix_dir::OpenEntry
 
     std::unique_ptr<file_identifier> GetIdentifier() override;
     const String& GetName() override { return name_; }

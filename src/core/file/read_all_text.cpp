@@ -2,9 +2,7 @@
 
 namespace Common {
 
-Error ReadAllText(i_file& file, String& text) {
-    if (file.HasError()) return file.TakeError();
-
+std::string ReadAllBytes(i_file& file) {
     std::string bytes;
     char block[4096];
     size_t count = 0;
@@ -12,7 +10,12 @@ Error ReadAllText(i_file& file, String& text) {
         file.Read(block, sizeof block, count);
         bytes.append(block, count);
     } while (count != 0 && file.IsOk());
-    text = Utf16FromUtf8(bytes);
+    return bytes;
+}
+
+Error ReadAllText(i_file& file, String& text) {
+    if (file.HasError()) return file.TakeError();
+    text = Utf16FromUtf8(ReadAllBytes(file));
     return file.TakeError();
 }
 

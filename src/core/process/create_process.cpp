@@ -12,46 +12,28 @@
 #include <utility>
 
 #include "core/common/safe_assert.h"
-#include "core/common/safe_close.h"
+#include "core/file/posix_descriptor.h"
 
 namespace Common {
 namespace {
 
 constexpr char kReportVariable[] = "QUORVAN_ERROR_REPORT_FILE";
 
-// A descriptor of this process, closed with this object.
-class Descriptor {
-public:
-    explicit Descriptor(int value) : value_(value) {}
-    Descriptor(Descriptor&& other) : value_(other.Release()) {}
-    ~Descriptor() {
-        if (value_ != -1) SafeClose(value_);
-    }
-
-    int Get() const { return value_; }
-    int Release() { return std::exchange(value_, -1); }
-
-    // The same file under a free number above the given one.
-    Descriptor CopyAbove(int number) const {
-        return Descriptor(fcntl(value_, F_DUPFD_CLOEXEC, number + 1));
-    }
-
-private:
-    int value_;
-};
+// The same file under a free number above the given one.
+Descriptor CopyAbove(const Descriptor& file, int number) {
+    return Descriptor(fcntl(file.Get(), F_DUPFD_CLOEXEC, number + 1));
+}
 
 struct Pipe {
-    bool IsOpen() const { return child_end.Get() != -1 && caller_end.Get() != -1; }
-
     Descriptor child_end, caller_end;
 };
 
 Pipe MakePipe(bool child_writes, int above) {
     int ends[2];
-    if (pipe2(ends, O_CLOEXEC) != 0) return {Descriptor(-1), Descriptor(-1)};
+    if (pipe2(ends, O_CLOEXEC) != 0) return {Descriptor(), Descriptor()};
     const Descriptor reading(ends[0]), writing(ends[1]);
-    return {(child_writes ? writing : reading).CopyAbove(above),
-            (child_writes ? reading : writing).CopyAbove(above)};
+    return {CopyAbove(child_writes ? writing : reading, above),
+            CopyAbove(child_writes ? reading : writing, above)};
 }
 
 // ---- The environment: variables are "NAME=VALUE", edits that or a bare "NAME" ----
@@ -177,7 +159,7 @@ std::vector<std::string> Process::MakeEnvironment() {
     if (create_error_report_ && report_file_.empty()) {
         std::string name = "/tmp/.quorvan_report.XXXXXX";
         const Descriptor file(mkostemp(name.data(), O_CLOEXEC));
-        if (file.Get() != -1) report_file_ = name;
+        if (file) report_file_ = name;
     }
     if (!report_file_.empty())
         AddEdit(edits, std::string(kReportVariable) + "=" + report_file_);
@@ -211,11 +193,11 @@ int Process::Start() {
     std::map<int, Pipe> pipes;
     for (const auto& [descriptor, redirection] : redirections_) {
         Pipe pipe = MakePipe(redirection.child_writes, highest);
-        if (!pipe.IsOpen()) return -1;
+        if (!pipe.child_end || !pipe.caller_end) return -1;
         sources[descriptor] = pipe.child_end.Get();
         pipes.emplace(descriptor, std::move(pipe));
     }
-    const Descriptor null = Descriptor(open("/dev/null", O_RDWR | O_CLOEXEC)).CopyAbove(highest);
+    const Descriptor null = CopyAbove(Descriptor(open("/dev/null", O_RDWR | O_CLOEXEC)), highest);
     if (!keep_standard_streams_)
         for (const int stream : {0, 1, 2}) sources.try_emplace(stream, null.Get());
 

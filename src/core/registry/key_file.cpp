@@ -73,7 +73,7 @@ std::unique_ptr<ri_file> FileAccessor::Open(Lock lock) {
 std::unique_ptr<ri_file> FileAccessor::OpenOrCreate() {
     for (int tries_left = 10;; --tries_left) {
         if (auto file = Open(Lock::Exclusive)) return file;
-        // Unlike Create, this cannot empty a file that another writer has put there just now.
+        // Unlike Create, this cannot empty a file that another writer has put there meanwhile.
         folder_->CreateDeviceNode(file_name_, EntryType::File, 0644, 0, 0);
         const Error error = folder_->TakeError();
         // What is always there, but never to be opened, is a link to nothing.
@@ -113,7 +113,7 @@ void FileAccessor::Replace(const xml_tag& document, int old_descriptor) {
     try {
         struct stat old;
         const int descriptor = DescriptorOf(*file);
-        // Only root may give a file away, but its group others may keep, too.
+        // Only root may give a file to another user; others can still keep its group.
         if (fstat(old_descriptor, &old) != 0 ||
             (fchown(descriptor, old.st_uid, old.st_gid) != 0 &&
              fchown(descriptor, -1, old.st_gid) != 0) ||
@@ -129,7 +129,7 @@ void FileAccessor::Replace(const xml_tag& document, int old_descriptor) {
         folder_->Remove(temporary_name);
         throw;
     }
-    // Makes the new name last, too. Some file systems cannot be asked to.
+    // Puts the new name on the disk as well, which some file systems do not support.
     if (const auto folder = folder_->OpenI(u".", kShared)) fsync(DescriptorOf(*folder));
 }
 
@@ -137,7 +137,8 @@ void FileAccessor::Remove() {
     const std::unique_lock lock(g_key_files);
     const auto file = Open(Lock::Exclusive);  // a save that is under way would bring it back
     if (!file) {
-        // Another writer may be creating it just now. Only a link to nothing is to go, too.
+        // Another writer may be creating it right now. All that may be removed is a link to
+        // nothing.
         const auto entry = folder_->GetIterator(file_name_);
         if (!entry || entry->GetType() != EntryType::SymLink) return;
     }

@@ -9,8 +9,8 @@ namespace Common::Registry {
 
 // A key file, which any number of threads and processes load, save and remove at the same time.
 // Its first byte is locked meanwhile. A save locks the file, writes a new one beside it and lets
-// that take its name, so a file is never seen half-written; who waited for the lock then holds one
-// that has no name any more, and starts again.
+// that take its name, so a file is never seen half-written. Whoever waited for the lock then holds
+// a file that has lost its name, and starts again.
 //
 // A file without bytes is a key that is being created, or whose creation was cut off: an empty one.
 // Failures are thrown; then the file is as it was.

@@ -6,7 +6,7 @@
 // The settings of the agent and its add-ons. Each call reads the key files anew.
 namespace Common {
 
-// The roots of the registry. What lies below them in memory cannot be changed.
+// The roots of the registry. The levels between them and the key files are fixed.
 constexpr uint32_t HKEY_CLASSES_ROOT = 0x80000000;
 constexpr uint32_t HKEY_CURRENT_USER = 0x80000001;
 constexpr uint32_t HKEY_LOCAL_MACHINE = 0x80000002;

@@ -5,6 +5,7 @@
 #include "core/common/message_catalogue.h"
 #include "core/common/module_path.h"
 #include "core/file/posix_dir.h"
+#include "core/file/read_all_text.h"
 #include "core/file/zipfile.h"
 
 namespace Common {
@@ -52,14 +53,7 @@ std::unique_ptr<i_file> OpenResource(i_dir* directory, const std::string& name,
 std::string LoadModuleResource(const std::string& name) {
     const auto file = OpenResource(GetResourceLoader().get(), name);
     if (!file) return {};
-
-    std::string bytes;
-    char block[4096];
-    size_t count = 0;
-    do {
-        file->Read(block, sizeof block, count);
-        bytes.append(block, count);
-    } while (count != 0 && file->IsOk());
+    const std::string bytes = ReadAllBytes(*file);
     return file->IsOk() ? bytes : std::string();
 }
 

@@ -9,7 +9,7 @@ namespace {
 constexpr std::string_view kAlphabet =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
-// What a character counts as, beside the value of a digit.
+// What a character that is no digit counts as.
 constexpr uint8_t kPadding = 64, kSpace = 65, kInvalid = 66;
 
 constexpr auto kMeanings = [] {

@@ -12,7 +12,7 @@
 namespace Common {
 
 // Values as text: numbers in plain decimal (8-bit ones too), bool as "1" or "0", double as "%g".
-// A null text is empty. Other types join by overloads of ToString or ToUtf16String beside them.
+// A null text is empty. Other types bring a ToString or ToUtf16String in their own namespace.
 std::string ToString(double value);
 inline std::string ToString(const char* text) { return text ? text : ""; }
 inline std::string ToString(const std::string& text) { return text; }

@@ -25,21 +25,37 @@ private:
     pthread_mutex_t mutex_ = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
 };
 
-// Holds a mutex for a scope; a null mutex is allowed and holds nothing.
-class MutexGuard {
+// Holds a lock for a scope; null is allowed and holds nothing.
+template <class Lockable>
+class LockGuard {
 public:
-    explicit MutexGuard(Mutex& mutex) : MutexGuard(&mutex) {}
-    explicit MutexGuard(Mutex* mutex) : mutex_(mutex) {
-        if (mutex_) mutex_->Lock();
+    explicit LockGuard(Lockable& lock) : LockGuard(&lock) {}
+    explicit LockGuard(Lockable* lock) : lock_(lock) {
+        if (lock_) lock_->Lock();
     }
-    MutexGuard(const MutexGuard&) = delete;
-    MutexGuard& operator=(const MutexGuard&) = delete;
-    ~MutexGuard() {
-        if (mutex_) mutex_->Unlock();
+    LockGuard(const LockGuard&) = delete;
+    LockGuard& operator=(const LockGuard&) = delete;
+    ~LockGuard() {
+        if (lock_) lock_->Unlock();
     }
 
 private:
-    Mutex* mutex_;
+    Lockable* const lock_;
 };
+
+// Gives up one hold of a lock for a scope, to wait or to call out of the guarded region.
+template <class Lockable>
+class UnlockGuard {
+public:
+    explicit UnlockGuard(Lockable& lock) : lock_(lock) { lock_.Unlock(); }
+    UnlockGuard(const UnlockGuard&) = delete;
+    UnlockGuard& operator=(const UnlockGuard&) = delete;
+    ~UnlockGuard() { lock_.Lock(); }
+
+private:
+    Lockable& lock_;
+};
+
+using MutexGuard = LockGuard<Mutex>;
 
 }  // namespace Common

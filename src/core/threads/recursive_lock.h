@@ -6,17 +6,6 @@ namespace Common {
 
 using RecursiveLock = Mutex;
 using RecursiveLockGuard = MutexGuard;
-
-// Gives up one hold of the lock for a scope, to call out of a guarded region.
-class RecursiveUnlockGuard {
-public:
-    explicit RecursiveUnlockGuard(RecursiveLock& lock) : lock_(lock) { lock_.Unlock(); }
-    RecursiveUnlockGuard(const RecursiveUnlockGuard&) = delete;
-    RecursiveUnlockGuard& operator=(const RecursiveUnlockGuard&) = delete;
-    ~RecursiveUnlockGuard() { lock_.Lock(); }
-
-private:
-    RecursiveLock& lock_;
-};
+using RecursiveUnlockGuard = UnlockGuard<Mutex>;
 
 }  // namespace Common

@@ -202,16 +202,16 @@ void ThreadPoolImpl::Clear() { pool_->Clear(); }
 
 namespace {
 
-std::atomic<bool> default_pool_ended = false;
+std::atomic<bool> g_default_pool_ended = false;
 
 class DefaultThreadPool final : public ThreadPoolImpl {
 public:
-    ~DefaultThreadPool() override { default_pool_ended = true; }
+    ~DefaultThreadPool() override { g_default_pool_ended = true; }
 };
 
 ThreadPoolImpl& GetDefaultThreadPool() {
     static DefaultThreadPool pool;
-    if (default_pool_ended) {
+    if (g_default_pool_ended) {
         SAFE_ASSERT(!"Default thread pool is already deinitialized");
         std::abort();
     }

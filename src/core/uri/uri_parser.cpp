@@ -15,7 +15,7 @@ namespace {
 
 constexpr int kEnd = -1;
 
-// What may stand in a component beside name characters and escapes.
+// What a component may hold besides name characters and escapes.
 constexpr std::string_view kNoMore = "";
 constexpr std::string_view kPasswordMarks = ":";
 constexpr std::string_view kPathMarks = ":@/\\";

@@ -8,7 +8,7 @@
 
 namespace Common {
 
-// What an escaped text keeps as it is beside ASCII letters, digits and "!$'()*,-._|~".
+// What an escaped text keeps as it is besides ASCII letters, digits and "!$'()*,-._|~".
 enum UriEscapeFlags : uint32_t {
     kKeepSeparators = 0x1,  // "/" and "\"
     kKeepQuestionMark = 0x2,

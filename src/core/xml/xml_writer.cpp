@@ -79,7 +79,7 @@ bool AppendPlain(std::string& out, std::u16string_view text, size_t& i, bool& af
     return i < text.size();
 }
 
-// Writes the text so that its white space comes back, too: readers join what stands plainly.
+// Writes the text so that its white space comes back as well: readers join what is not escaped.
 void EscapeXmlText(std::string& out, std::u16string_view text, bool attribute) {
     if (!attribute && FitsCdata(text)) return AppendCdata(out, text);
     bool after_space = true;
