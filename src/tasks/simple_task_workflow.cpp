@@ -37,6 +37,7 @@ void SimpleTaskWorkflow::Start() {
     const std::lock_guard lock(control_);
     if (IsRunning()) return;
     pool_.Stop();
+    const ActiveHold starting(queue_, true);  // ends the run after all if Finish comes meanwhile
     SetStartHold(std::make_unique<ActiveHold>(queue_, true));
     pool_.Start();
     started_ = true;

@@ -48,13 +48,14 @@ private:
     void SetStartHold(std::unique_ptr<ActiveHold> hold);
 
     const std::shared_ptr<TaskQueue> queue_;
-    TaskWorkersPool pool_;
 
     std::mutex control_;  // one Start or Stop at a time
     std::atomic<bool> started_ = false;
 
     std::mutex hold_mutex_;
     std::unique_ptr<ActiveHold> start_hold_;  // keeps a started queue open while it has no tasks
+
+    TaskWorkersPool pool_;  // the last member, since its tasks may use the others to their end
 };
 
 }  // namespace VizOdiziv::Concurrency

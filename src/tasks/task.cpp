@@ -30,16 +30,18 @@ void TaskObserverChain::TakeObservers(TaskObserverChain& other) {
 
 bool TaskObserverChain::Add(Observers observers) {
     std::unique_lock lock(mutex_);
-    observers_.splice(observers_.end(), observers);
-    if (state_ == PENDING || state_ == SCHEDULED) return true;
-    TellEnd(lock);
+    if (running_ || state_ == PENDING || state_ == SCHEDULED) {
+        observers_.splice(observers_.end(), observers);
+        return true;
+    }
+    TellEnd(observers, lock);  // not those of the list: a barrier may be handing them over
     return false;
 }
 
 bool TaskObserverChain::Cancel() {
     std::unique_lock lock(mutex_);
     state_ = CANCELLED;
-    TellEnd(lock);
+    TellEnd(observers_, lock);
     return true;
 }
 
@@ -47,16 +49,16 @@ void TaskObserverChain::CompleteExecution() {
     std::unique_lock lock(mutex_);
     running_ = false;
     if (state_ != CANCELLED) state_ = EXECUTED;
-    TellEnd(lock);
+    TellEnd(observers_, lock);
 }
 
-void TaskObserverChain::TellEnd(std::unique_lock<TaskLock>& lock) {
-    if (observers_.empty()) return;
+void TaskObserverChain::TellEnd(Observers& told, std::unique_lock<TaskLock>& lock) {
+    if (told.empty()) return;
     Event* const event = state_ == EXECUTED
                              ? [](TaskObserver& observer) { observer.OnTaskExecuted(); }
                              : [](TaskObserver& observer) { observer.OnTaskCancelled(); };
     Observers observers;
-    observers.swap(observers_);
+    observers.swap(told);
     lock.unlock();
     NotifyAll(std::move(observers), event);
 }

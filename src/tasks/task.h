@@ -76,7 +76,7 @@ private:
     using Observers = std::list<Observation>;
 
     bool Add(Observers observers);
-    void TellEnd(std::unique_lock<TaskLock>& lock);
+    void TellEnd(Observers& told, std::unique_lock<TaskLock>& lock);
     static void NotifyAll(Observers observers, Event* event);
 
     Observers observers_;

@@ -93,9 +93,10 @@ bool TaskBarrier::Cancel() {
     Target target;
     {
         const std::lock_guard lock(mutex_);
-        if (state_ == CANCELLED) return true;
-        if (state_ == PENDING) --dependencies_count_;  // Schedule won't come
-        state_ = CANCELLED;
+        const State before = std::exchange(state_, CANCELLED);
+        // Whoever observed a barrier that has released its target waits for the target.
+        if (before == CANCELLED || before == EXECUTED) return true;
+        if (before == PENDING) --dependencies_count_;  // Schedule won't come
         std::swap(target, target_);
     }
     if (target.task) target.task->Cancel();

@@ -53,8 +53,10 @@ bool TaskQueue::TryPushTask(std::shared_ptr<Task> task, uint32_t position) {
 bool TaskQueue::Push(std::shared_ptr<Task>&& task, uint32_t position, Room room) {
     Common::CheckExpression(task != nullptr, "task");
     const auto has_room = [&] { return room == Room::Ignore || tasks_.size() < capacity_; };
+    std::shared_ptr<TaskQueue> self;  // the workflow may be destroyed while this waits
     Lock lock(mutex_);
     if (room == Room::Wait && !has_room()) {
+        self = shared_from_this();
         ++waiting_posters_;
         room_came_.wait(lock, [&] { return has_room() || state_ != State::Open; });
         --waiting_posters_;
@@ -128,6 +130,7 @@ Common::Error TaskQueue::GetError() {
 }
 
 void TaskQueue::WaitForCompletion() {
+    const auto self = shared_from_this();  // as in Push
     Lock lock(mutex_);
     if (IsIdle()) return;
     changed_.wait(lock, [this, seen = idle_times_] { return idle_times_ != seen; });
@@ -168,7 +171,7 @@ void TaskQueue::Run(Task& task) {
     try {
         task.Execute();
     } catch (...) {
-        Terminate(Common::ConvertAnyExceptionToError());
+        TraceExceptionOf([&] { Terminate(Common::ConvertAnyExceptionToError()); });
         TraceExceptionOf([&] { task.Cancel(); });
         task.CompleteExecution();
     }
@@ -217,8 +220,7 @@ bool TaskQueue::CallsWorker() {
 }
 
 uint64_t TaskQueue::GetOverload() const {
-    const uint64_t waiting = std::min<uint64_t>(tasks_.size(), capacity_);
-    return waiting - std::min(waiting, waiting_workers_);
+    return tasks_.size() - std::min<uint64_t>(tasks_.size(), waiting_workers_);
 }
 
 uint64_t TaskQueue::ReportOverload(bool wanted) {

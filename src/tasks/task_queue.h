@@ -32,7 +32,7 @@ protected:
 //      |                                  ^                     |
 //      '- Terminate -> Terminated --------'                     '- Restart -> Open
 //                           last task, everybody told
-class TaskQueue final : public TaskConsumer {
+class TaskQueue final : public TaskConsumer, public std::enable_shared_from_this<TaskQueue> {
 public:
     explicit TaskQueue(uint64_t capacity);
 

@@ -40,8 +40,8 @@ public:
     virtual void WaitForCompletion() = 0;
 };
 
-// Runs tasks. Any thread may call it; but its own tasks and callbacks must not wait for it (Stop,
-// WaitForCompletion), nor destroy it.
+// Runs tasks. Any thread may call it; but its own tasks and callbacks must not wait for it (Start,
+// Stop, WaitForCompletion, PushTask where the queue may be full), nor destroy it.
 class TaskWorkflow : public TaskConsumer, public TaskWorkflowControl {
 public:
     virtual std::shared_ptr<TaskBarrier> CreateBarrier() = 0;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "por/array_utils.h"
 #include "por/default_unit_factory.h"
 #include "por/for_each.h"
 #include "por/mutable_unit.h"
@@ -52,12 +53,28 @@ TEST(ObjectModel, WorksAsItsDocumentSays) {
     Unit changed(reply.GetUnit());  // a copy: `reply` stays as it is
     changed["Schedule"]["Hour"] = uint32_t{3};
     changed["Name"] = Common::String(u"weekly");
+    AddArrayElement(changed["Hosts"].GetUnit(), changed.Factory().CreateString(u"web3"));
+    Util::DeleteProperty(changed.GetUnit(), "Keep");
     EXPECT_EQ(changed[".Schedule.Hour"].GetValue<uint32_t>(), 3u);
+    EXPECT_EQ(changed["Hosts"].Size(), 3u);
+    EXPECT_EQ(reply["Hosts"].Size(), 2u);
+    EXPECT_FALSE(changed["Keep"].Exists());
 
     Unit pattern;
     pattern.Match(Is("Demo::Plan"));
     pattern["Hosts"].Match(ValueIncludedInArray(u"web2"));
     EXPECT_TRUE(MatchUnit(reply.GetUnit(), pattern.GetUnit()));
+
+    // clang-format off
+    const auto kept_long = Util::CreateUnitBuilder(Util::GetDefaultUnitFactory())
+        .BeginComposite()
+            .BuildProperty("Keep").BuildUInt32(0)
+                .BuildTrait("GreaterEqual").BuildUInt32(7).BuildEnd()
+            .BuildEnd()
+        .BuildEnd()
+        .BuildResult();
+    // clang-format on
+    EXPECT_TRUE(MatchUnit(reply.GetUnit(), *kept_long));
 
     // clang-format off
     const auto count = VisitUnit(reply.GetUnit(), Overloaded{

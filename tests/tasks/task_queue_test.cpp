@@ -118,6 +118,19 @@ TEST_F(TaskQueueTest, TerminatesOnceAndCancelsAllTasks) {
     EXPECT_EQ(log, "1 again end ");
 }
 
+TEST_F(TaskQueueTest, GoesOnWhenATaskThrowsAnErrorThatIsNone) {
+    struct Thrower : Task {
+        void DoExecute() override { throw 1; }
+        void OnError(const Common::Error&) override { throw Common::Error(); }
+    };
+    const auto thrower = std::make_shared<Thrower>();
+    thrower->AddObserver(std::make_shared<Listener>("thrower", log));
+    queue->PushTask(thrower, 1);
+    queue->PushTask(MakeTask("a", log), 1);
+    queue->RunTasks();
+    EXPECT_EQ(log, "thrower-a");
+}
+
 TEST_F(TaskQueueTest, ReportsTasksThatNoWorkerIsAboutToTake) {
     queue = std::make_shared<TaskQueue>(3);
     queue->Restart(self);
@@ -126,7 +139,7 @@ TEST_F(TaskQueueTest, ReportsTasksThatNoWorkerIsAboutToTake) {
     for (int i = 0; i < 3; ++i) queue->ForcePushTask(MakeTask("x", log), 1);
     queue->ReportOverload(false);
     queue->ForcePushTask(MakeTask("x", log), 1);
-    EXPECT_EQ(log, "2 3 3 ");
+    EXPECT_EQ(log, "2 3 4 ");
 }
 
 }  // namespace

@@ -43,11 +43,12 @@ TEST(Task, TellsACancellationDuringItsRunAtTheEnd) {
     std::shared_ptr<Task> task = MakeTask([&] {
         EXPECT_FALSE(task->Cancel());
         EXPECT_FALSE(task->Cancel());
+        EXPECT_TRUE(task->AddObserver(std::make_shared<Listener>("late", log)));
         log += "end ";
     });
     task->AddObserver(std::make_shared<Listener>("a", log));
     task->Execute();
-    EXPECT_EQ(log, "end a-");
+    EXPECT_EQ(log, "end a-late-");
 }
 
 TEST(Task, TurnsWhateverIsThrownIntoAnErrorOfItsOwn) {

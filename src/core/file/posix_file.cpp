@@ -91,8 +91,8 @@ void posix_file::LockRange(short type, uint64_t start, uint64_t length, bool wai
 }
 
 timespec ToTimespec(int64_t milliseconds) {
-    const int64_t seconds = milliseconds / 1000 - (milliseconds % 1000 < 0);
-    return {seconds, (milliseconds - seconds * 1000) * 1'000'000};
+    return {milliseconds / 1000 - (milliseconds % 1000 < 0),
+            (milliseconds % 1000 + 1000) % 1000 * 1'000'000};
 }
 
 void posix_file::IOCTL(IoctlRequest& request) {

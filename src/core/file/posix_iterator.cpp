@@ -23,7 +23,7 @@ constexpr struct stat MakeNeutralStatus() {
 }
 
 uint64_t ToMilliseconds(const timespec& time) {
-    return time.tv_sec * int64_t{1000} + time.tv_nsec / 1'000'000;
+    return time.tv_sec * uint64_t{1000} + time.tv_nsec / 1'000'000;
 }
 
 EntryType ToEntryType(mode_t mode) {

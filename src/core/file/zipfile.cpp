@@ -58,6 +58,7 @@ struct EndRecord {  // then the archive's comment
 #pragma pack(pop)
 
 constexpr uint32_t kLocalSignature = 0x04034B50;
+constexpr uint32_t kCentralSignature = 0x02014B50;
 constexpr std::string_view kEndSignature = "PK\5\6";
 constexpr uint64_t kLongestEnd = 65535;  // where the end record is looked for
 constexpr uint16_t kSizesFollowData = 8;
@@ -362,7 +363,8 @@ std::unique_ptr<i_dir> OpenZipDirectory(std::unique_ptr<ri_file> archive) {
     const auto state = std::make_shared<zip_file_state>();
     for (unsigned i = 0; i < end.entries; ++i) {
         CentralRecord record;
-        if (!ReadRecord(*archive, position, record)) return nullptr;
+        if (!ReadRecord(*archive, position, record) || record.signature != kCentralSignature)
+            return nullptr;
         const MemberFields& fields = record.fields;
         std::string name(fields.name_length, 0);
         Read(*archive, name.data(), name.size());

@@ -38,7 +38,8 @@ public:
     }
 
     void Delete() override {
-        FileAccessor(item_.folder_->OpenDir(u"."), entry_->GetName()).Remove();
+        FileAccessor file(item_.folder_->OpenDir(u"."), entry_->GetName());
+        RunForKey(GetName(), [&] { file.Remove(); });
     }
 
 private:

@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <mutex>
-#include <shared_mutex>
 
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
@@ -20,8 +19,9 @@ namespace Common::Registry {
 namespace {
 
 // The locks of files belong to the process: they don't keep its threads apart, and all of them go
-// when it closes any descriptor of the file. So none of its threads loads while one saves.
-std::shared_mutex g_key_files;
+// when it closes any descriptor of the file. So none of its threads loads while one saves. Not a
+// std::shared_mutex: loads that overlap could keep a save waiting without end.
+std::mutex g_key_files;
 
 constexpr char16_t kTemporarySuffix[] = u".tmp";
 
@@ -46,20 +46,20 @@ FileAccessor::FileAccessor(std::unique_ptr<rio_dir> folder, String file_name)
       file_name_(std::move(file_name)),
       path_(ToFileSystemName(folder_->GetDirPath() + file_name_)) {}
 
-// Opens the file that has the name once it is locked; null when there is none.
-std::unique_ptr<ri_file> FileAccessor::Open(Lock lock) {
-    const bool is_exclusive = lock == Lock::Exclusive;
+// Opens the file that has the name, for writers once it is locked; null when there is none.
+std::unique_ptr<ri_file> FileAccessor::Open(Access access) {
     for (;;) {
-        std::unique_ptr<ri_file> file = is_exclusive ? folder_->OpenIO(file_name_, kShared)
-                                                     : folder_->OpenI(file_name_, kShared);
+        std::unique_ptr<ri_file> file = access == Access::Write
+                                            ? folder_->OpenIO(file_name_, kShared)
+                                            : folder_->OpenI(file_name_, kShared);
         if (!file) {
             const Error error = folder_->TakeError();
             if (error.GetCode() == Messages::FileNotFound.code) return nullptr;
             throw error;
         }
+        if (access == Access::Read) return file;
         const int descriptor = DescriptorOf(*file);
-        const Error error =
-            DoLockFileHandle(descriptor, is_exclusive ? F_WRLCK : F_RDLCK, 0, 1, true);
+        const Error error = DoLockFileHandle(descriptor, F_WRLCK, 0, 1, true);
         // Where there are no locks it must do without.
         if (error && error.GetCode() != Messages::NotSupported.code) throw error;
 
@@ -72,7 +72,7 @@ std::unique_ptr<ri_file> FileAccessor::Open(Lock lock) {
 
 std::unique_ptr<ri_file> FileAccessor::OpenOrCreate() {
     for (int tries_left = 10;; --tries_left) {
-        if (auto file = Open(Lock::Exclusive)) return file;
+        if (auto file = Open(Access::Write)) return file;
         // Unlike Create, this cannot empty a file that another writer has put there meanwhile.
         folder_->CreateDeviceNode(file_name_, EntryType::File, 0644, 0, 0);
         const Error error = folder_->TakeError();
@@ -82,15 +82,15 @@ std::unique_ptr<ri_file> FileAccessor::OpenOrCreate() {
 }
 
 std::unique_ptr<xml_tag> FileAccessor::Load() {
-    const std::shared_lock lock(g_key_files);
-    const auto file = Open(Lock::Shared);
+    const std::lock_guard lock(g_key_files);
+    const auto file = Open(Access::Read);
     return file ? ReadXml(*file, path_) : nullptr;
 }
 
 void FileAccessor::Save(const Update& update) {
     // Folders show it as a key, but another writer may be about to give it the name of its own.
     if (file_name_.ends_with(kTemporarySuffix)) throw Error(Messages::RegistryNotSupported);
-    const std::unique_lock lock(g_key_files);
+    const std::lock_guard lock(g_key_files);
     const auto file = OpenOrCreate();
     const auto document = ReadXml(*file, path_);
     if (document && document->Name != kRegistryTag)
@@ -134,8 +134,8 @@ void FileAccessor::Replace(const xml_tag& document, int old_descriptor) {
 }
 
 void FileAccessor::Remove() {
-    const std::unique_lock lock(g_key_files);
-    const auto file = Open(Lock::Exclusive);  // a save that is under way would bring it back
+    const std::lock_guard lock(g_key_files);
+    const auto file = Open(Access::Write);  // a save that is under way would bring it back
     if (!file) {
         // Another writer may be creating it right now. All that may be removed is a link to
         // nothing.
@@ -149,12 +149,7 @@ void FileAccessor::Remove() {
 
 FileItem::FileItem(std::unique_ptr<rio_dir> folder, String file_name, String name)
     : name_(std::move(name)), file_(std::move(folder), std::move(file_name)) {
-    try {
-        document_.current = file_.Load();
-    } catch (Error& error) {
-        error.With("Key", name_);
-        throw;
-    }
+    document_.current = RunForKey(name_, [&] { return file_.Load(); });
     if (!document_.current) document_.current = MakeNamedTag(kRegistryTag, name_);
 }
 
@@ -173,16 +168,12 @@ void FileItem::Create() {
 
 void FileItem::Save() {
     if (!document_.original) return;
-    try {
-        file_.Save([&](const xml_tag* on_disk) {
-            auto merged = MakeNamedTag(kRegistryTag, name_);
-            MergeXml(document_, on_disk, *merged);
-            return merged;
-        });
-    } catch (Error& error) {
-        error.With("Key", name_);
-        throw;
-    }
+    const auto merge = [&](const xml_tag* on_disk) {
+        auto merged = MakeNamedTag(kRegistryTag, name_);
+        MergeXml(document_, on_disk, *merged);
+        return merged;
+    };
+    RunForKey(name_, [&] { file_.Save(merge); });
     document_.original.reset();
     document_.written.clear();
 }

@@ -8,9 +8,9 @@
 namespace Common::Registry {
 
 // A key file, which any number of threads and processes load, save and remove at the same time.
-// Its first byte is locked meanwhile. A save locks the file, writes a new one beside it and lets
-// that take its name, so a file is never seen half-written. Whoever waited for the lock then holds
-// a file that has lost its name, and starts again.
+// A save locks the first byte of the file, writes a new one beside it and lets that take its name.
+// Whoever waited for the lock then holds a file that has lost its name, and starts again. So a file
+// is never seen half-written, and loading takes no lock, with which it could hold up saves.
 //
 // A file without bytes is a key that is being created, or whose creation was cut off: an empty one.
 // Failures are thrown; then the file is as it was.
@@ -29,8 +29,8 @@ public:
     void Remove();  // it may be gone already
 
 private:
-    enum class Lock { Shared, Exclusive };
-    std::unique_ptr<ri_file> Open(Lock lock);
+    enum class Access { Read, Write };
+    std::unique_ptr<ri_file> Open(Access access);
     std::unique_ptr<ri_file> OpenOrCreate();
     void Replace(const xml_tag& document, int old_descriptor);
 
@@ -38,6 +38,17 @@ private:
     const String file_name_;
     const std::string path_;
 };
+
+// Gives what the operation on a key's file gives. An error names the key.
+template <class Operation>
+auto RunForKey(const String& name, Operation operation) {
+    try {
+        return operation();
+    } catch (Error& error) {
+        error.With("Key", name);
+        throw;
+    }
+}
 
 // A key file as a key. It is loaded at the start; changes are saved by Save, or at the end, where a
 // failure can only be traced.

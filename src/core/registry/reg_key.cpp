@@ -37,9 +37,14 @@ Error Open(Node& node, std::unique_ptr<Entry>& entry, Part part) {
     return error;
 }
 
-Item& GetValueItem(const Node& node) {
-    if (Item* item = node.GetItem()) return *item;
-    throw Error(Messages::CannotReadRegistryValue).With("Value", node.Name);
+// The same for a part that works on a value. An error names it and its key.
+template <class Part>
+Error RunOnValue(Node& value, Part part) {
+    Error error = Run(value, [&] {
+        if (!value.GetItem()) throw Error(Messages::CannotReadRegistryValue);
+        part(*value.GetItem());
+    });
+    return error ? error.With("Key", value.Parent->Name).With("Value", value.Name) : error;
 }
 
 struct Found {
@@ -77,11 +82,11 @@ constexpr Sort kSortOf = std::is_same_v<Entry, RegValue> ? Sort::VALUE : Sort::K
 const String& RegValue::GetName() const { return node_->Name; }
 
 Error RegValue::GetValue(RegistryValue& value) const {
-    return Run(*node_, [&] { value = Registry::Deserialize(GetValueItem(*node_).GetValue()); });
+    return RunOnValue(*node_, [&](Item& item) { value = Registry::Deserialize(item.GetValue()); });
 }
 
 Error RegValue::SetValue(const RegistryValue& value) {
-    return Run(*node_, [&] { GetValueItem(*node_).SetValue(Registry::Serialize(value)); });
+    return RunOnValue(*node_, [&](Item& item) { item.SetValue(Registry::Serialize(value)); });
 }
 
 template <class Entry>

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <sys/ioctl.h>
 
+#include <limits>
+
 #include "core/file/posix_folder.h"
 
 namespace Common {
@@ -80,6 +82,10 @@ TEST_F(PosixFile, SetsTimesBefore1970Too) {
     file->IOCTL(times);
     EXPECT_TRUE(file->IsOk());
     EXPECT_EQ(Shell("stat -c '%.3Y %.3X' x"), "-0.001 1.500\n");
+
+    SftmIoctlRequest earliest(std::numeric_limits<int64_t>::min(), 1500);
+    file->IOCTL(earliest);
+    EXPECT_TRUE(file->IsOk());
 }
 
 TEST_F(PosixFile, PunchesHolesAndAppends) {

@@ -113,6 +113,7 @@ TEST_F(Zip, RefusesAnArchiveThatDoesNotFitItsEndRecord) {
         {"no entries", 82 + 8, std::string(4, 0)},
         {"more entries than the directory holds", 82 + 8, {2, 0, 2, 0}},
         {"a size and an offset whose sum wraps", 82 + 12, {47, 0, 0, 0, -32, -1, -1, -1}},
+        {"another place for the directory", 82 + 12, {46, 0, 0, 0, 34}},
         {"a name that leaves the directory", 35 + 28, "\xFF"},
         {"a comment that leaves the directory", 35 + 32, "\1"},
     };

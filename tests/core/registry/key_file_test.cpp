@@ -134,6 +134,13 @@ TEST_F(KeyFile, IsSavedWithItsLastHandle) {
     EXPECT_EQ(Read(u"Net\\Proxy", u"x"), RegistryValue(u"1"));
 }
 
+// Locks that keep readers waiting would also let readers, who may be many, keep a save waiting.
+TEST_F(KeyFile, IsReadWhileAnotherProcessSaves) {
+    ASSERT_FALSE(Write(u"Net", u"x", u"1"));
+    const ForeignLock save(path_ + "/Net.config");
+    EXPECT_EQ(Read(u"Net", u"x"), RegistryValue(u"1"));
+}
+
 // One writer holds the key while another one works on it.
 TEST_F(KeyFile, MergesWhatOthersSaved) {
     for (const char16_t* name : {u"kept", u"set here", u"set there", u"deleted here",
@@ -240,6 +247,14 @@ TEST_F(KeyFile, LeavesAloneWhatItCannotRead) {
         EXPECT_EQ(String(error.GetWideParameter("Key")), u"Net");
         EXPECT_EQ(ReadFile("Net.config"), document);
     }
+    WriteFile("Net.config",
+              "<registry name='Net'><value name='x' type='Tdword'>1O</value></registry>");
+    RegistryValue value;
+    const Error damaged = Read(u"Net", u"x", value);
+    EXPECT_EQ(damaged.GetCode(), Messages::CannotReadRegistryValue.code);
+    EXPECT_EQ(String(damaged.GetWideParameter("Key")), u"Net");
+    EXPECT_EQ(String(damaged.GetWideParameter("Value")), u"x");
+
     // To open the pipe would wait for ever.
     Shell("rm Net.config; mkdir Folder.config; mkfifo Pipe.config; ln -s nowhere Link.config");
     for (const char16_t* name : {u"Folder", u"Pipe", u"Link"}) {
@@ -300,8 +315,10 @@ TEST_F(KeyFile, ReportsAFolderThatCannotBeWritten) {
     ASSERT_EQ(seteuid(user), 0);
     Shell("chmod 755 .");
 
-    for (const Error& error : errors) EXPECT_EQ(error.GetCode(), Messages::FileAccessDenied.code);
-    EXPECT_EQ(String(errors[0].GetWideParameter("Key")), u"Net");
+    for (const Error& error : errors) {
+        EXPECT_EQ(error.GetCode(), Messages::FileAccessDenied.code);
+        EXPECT_TRUE(error.GetWideParameter("Key"));
+    }
     EXPECT_EQ(value, RegistryValue(u"old"));
     EXPECT_EQ(ReadFile("Net.config"), before);
 }
