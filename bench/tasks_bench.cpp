@@ -1,4 +1,4 @@
-// Task workflows beside boost::asio::thread_pool, with as many threads.
+// Task workflows against boost::asio::thread_pool, with as many threads.
 
 #include <atomic>
 #include <boost/asio/post.hpp>
@@ -57,44 +57,45 @@ void CompareEmptyTasks(const char* what, int producers) {
         5);
 }
 
-// The mean time from a push to the start of the task, with a rest before each.
+using Clock = std::chrono::steady_clock;
+
+// The mean time from a push to the start of the task, with a rest before each. A task notes when it
+// starts.
 template <class Push>
-Bench::Seconds TimeToStart(std::chrono::microseconds rest, Push push) {
+Bench::Seconds TimeToStart(Push push) {
     constexpr int kTimes = 50;
     Bench::Seconds sum{};
     for (int i = 0; i < kTimes; ++i) {
-        std::this_thread::sleep_for(rest);
-        std::atomic<bool> started = false;
-        sum += Time([&] {
-            push(started);
-            while (!started) {
-            }
-        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        std::atomic<Clock::time_point> start = Clock::time_point::max();
+        const auto pushed = Clock::now();
+        push(start);
+        while (start.load() == Clock::time_point::max()) {
+        }
+        sum += start.load() - pushed;
     }
     return sum / kTimes;
 }
 
 struct StartedTask : Task {
-    explicit StartedTask(std::atomic<bool>& flag) : started(flag) {}
-    void DoExecute() override { started = true; }
-    std::atomic<bool>& started;
+    explicit StartedTask(std::atomic<Clock::time_point>& start) : start(start) {}
+    void DoExecute() override { start = Clock::now(); }
+    std::atomic<Clock::time_point>& start;
 };
 
-void CompareStarts(const char* what, std::chrono::microseconds rest) {
+void CompareStarts(const char* what) {
     SimpleTaskWorkflow workflow(Workers());
     workflow.Start();
     boost::asio::thread_pool pool(kWorkers);
     Compare(
         what,
         [&] {
-            return TimeToStart(rest, [&](std::atomic<bool>& started) {
-                workflow.PushTask(std::make_shared<StartedTask>(started), 1);
-            });
+            return TimeToStart(
+                [&](auto& start) { workflow.PushTask(std::make_shared<StartedTask>(start), 1); });
         },
         [&] {
-            return TimeToStart(rest, [&](std::atomic<bool>& started) {
-                boost::asio::post(pool, [&started] { started = true; });
-            });
+            return TimeToStart(
+                [&](auto& start) { boost::asio::post(pool, [&start] { start = Clock::now(); }); });
         });
 }
 
@@ -105,5 +106,5 @@ int main() {
     CompareEmptyTasks("one producer", 1);
     CompareEmptyTasks("eight producers", 8);
     Bench::PrintHead("from push to start, idle workers", "Boost.Asio");
-    CompareStarts("idle for 1 ms", std::chrono::milliseconds(1));
+    CompareStarts("idle for 1 ms");
 }
