@@ -42,11 +42,7 @@ public:
     Operation(const Operation&) = delete;
     Operation& operator=(const Operation&) = delete;
     ~Operation() {
-        try {
-            context.SetOperationalHandler(nullptr);
-        } catch (...) {
-            Common::TraceErrorAtLevel1(Common::ConvertAnyExceptionToError());
-        }
+        Common::TraceExceptionOf([&] { context.SetOperationalHandler(nullptr); });
     }
 
     Core::OperationalContext& context;

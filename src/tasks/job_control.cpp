@@ -115,11 +115,7 @@ void JobControl::Continue(Lock lock) {
         cancellation_ = Cancellation::BeingPassed;
         const std::shared_ptr<Job> job = run_->job;
         lock.unlock();
-        try {
-            if (job) job->Cancel();
-        } catch (...) {  // the action goes on
-            Common::TraceErrorAtLevel1(Common::ConvertAnyExceptionToError());
-        }
+        if (job) Common::TraceExceptionOf([&] { job->Cancel(); });  // a failure doesn't end it
         lock.lock();
         cancellation_ = Cancellation::Passed;
     }

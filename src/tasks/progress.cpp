@@ -267,11 +267,7 @@ Unit::~Unit() {
 
 void Unit::InvokeSafely(void (Unit::*step)()) {
     const Common::MutexGuard guard(*mutex_);
-    try {
-        (this->*step)();
-    } catch (...) {
-        Common::TraceErrorAtLevel1(Common::ConvertAnyExceptionToError());
-    }
+    Common::TraceExceptionOf([&] { (this->*step)(); });
 }
 
 // ---- Questions -------------------------------------------------------------------------------

@@ -7,7 +7,6 @@
 #include <utility>
 #include <vector>
 
-#include "core/common/exception.h"
 #include "core/common/tracing.h"
 
 // Callbacks are registered by weak reference, so nobody keeps one alive, and called in the order in
@@ -77,13 +76,7 @@ private:
     }
 
     static void Invoke(const std::weak_ptr<Callback>& callback, const Call& call) {
-        const auto alive = callback.lock();
-        if (!alive) return;
-        try {
-            call(*alive);
-        } catch (...) {
-            Common::TraceErrorAtLevel1(Common::ConvertAnyExceptionToError());
-        }
+        if (const auto alive = callback.lock()) Common::TraceExceptionOf([&] { call(*alive); });
     }
 
     mutable std::mutex mutex_;

@@ -82,11 +82,7 @@ void TaskObserverChain::NotifyAll(Observers observers, Event* event) {
     while (!observers.empty()) {
         Observers next;
         next.splice(next.end(), observers, observers.begin());
-        try {
-            next.front().event(*next.front().observer);
-        } catch (...) {
-            Common::TraceErrorAtLevel1(Common::ConvertAnyExceptionToError());
-        }
+        Common::TraceExceptionOf([&] { next.front().event(*next.front().observer); });
     }
     in_turn = nullptr;
 }

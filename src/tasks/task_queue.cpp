@@ -14,18 +14,9 @@ constexpr uint64_t kPaceTasks = 256;
 constexpr std::chrono::microseconds kShortPace(200);
 constexpr std::chrono::microseconds kLookInterval(100);
 
-// For what must not keep the queue from ending.
-template <class Call>
-void TraceExceptionOf(Call call) {
-    try {
-        call();
-    } catch (...) {
-        Common::TraceErrorAtLevel1(Common::ConvertAnyExceptionToError());
-    }
-}
-
 void CancelAll(boost::circular_buffer<std::shared_ptr<Task>>& tasks) {
-    for (; !tasks.empty(); tasks.pop_front()) TraceExceptionOf([&] { tasks.front()->Cancel(); });
+    for (; !tasks.empty(); tasks.pop_front())
+        Common::TraceExceptionOf([&] { tasks.front()->Cancel(); });
 }
 
 }  // namespace
@@ -110,14 +101,14 @@ void TaskQueue::Terminate(const Common::Error& error) {
         std::shared_ptr<Task> running = active_tasks_.front().task;
         active_tasks_.pop_front();
         lock.unlock();
-        TraceExceptionOf([&] { running->Cancel(); });
+        Common::TraceExceptionOf([&] { running->Cancel(); });
         running.reset();
         lock.lock();
     }
     lock.unlock();
 
     CancelAll(dropped);
-    TraceExceptionOf([&] { termination_.NotifyAll(error); });
+    Common::TraceExceptionOf([&] { termination_.NotifyAll(error); });
 
     lock.lock();
     --busy_;
@@ -171,8 +162,8 @@ void TaskQueue::Run(Task& task) {
     try {
         task.Execute();
     } catch (...) {
-        TraceExceptionOf([&] { Terminate(Common::ConvertAnyExceptionToError()); });
-        TraceExceptionOf([&] { task.Cancel(); });
+        Common::TraceExceptionOf([&] { Terminate(Common::ConvertAnyExceptionToError()); });
+        Common::TraceExceptionOf([&] { task.Cancel(); });
         task.CompleteExecution();
     }
 }

@@ -4,6 +4,7 @@
 
 #include "agent/tracer.h"
 #include "core/common/error.h"
+#include "core/common/exception.h"
 
 // Writes to the agent's log, on any thread. The levels are those of agent/tracer.h.
 namespace Common {
@@ -16,6 +17,16 @@ inline void TraceErrorAtLevel1(const Error& error) { TraceError(1, error); }
 inline void TraceErrorAtLevel2(const Error& error) { TraceError(2, error); }
 inline void TraceErrorAtLevel3(const Error& error) { TraceError(3, error); }
 inline void TraceErrorAtLevel4(const Error& error) { TraceError(4, error); }
+
+// Makes a call whose failure concerns nobody but the log.
+template <class Call>
+void TraceExceptionOf(const Call& call) {
+    try {
+        call();
+    } catch (...) {
+        TraceErrorAtLevel1(ConvertAnyExceptionToError());
+    }
+}
 
 void TraceText(int32_t level, const String& text);
 

@@ -154,11 +154,7 @@ FileItem::FileItem(std::unique_ptr<rio_dir> folder, String file_name, String nam
 }
 
 FileItem::~FileItem() {
-    try {
-        Save();
-    } catch (...) {
-        TraceErrorAtLevel1(ConvertAnyExceptionToError());
-    }
+    TraceExceptionOf([&] { Save(); });
 }
 
 void FileItem::Create() {
