@@ -1,0 +1,20 @@
+#pragma once
+
+#include "core/common/error.h"
+
+namespace Common {
+
+// Runs the step and gives its result. An error that it throws becomes the reason of one with this
+// text, raised at the place of the caller; other exceptions pass.
+//
+//     return Explain(Messages::CannotParsePath, [&] { return ParsePath(text); }, text);
+template <class Step, class... Arguments>
+decltype(auto) Explain(const RaisedText& text, Step&& step, const Arguments&... arguments) {
+    try {
+        return std::forward<Step>(step)();
+    } catch (const Error& reason) {
+        throw Error(text, arguments...).AddReason(reason);
+    }
+}
+
+}  // namespace Common
