@@ -1,0 +1,279 @@
+#include "serialization/flat_deserializer.h"
+
+#include <cstring>
+#include <utility>
+
+#include "core/common/checked_cast.h"
+#include "core/common/deserialize_error.h"
+#include "core/common/exception.h"
+#include "core/file/checked_operations.h"
+#include "core/file/file_checks.h"
+#include "serialization/flat_format.h"
+#include "serialization/messages.h"
+
+namespace Serialization {
+namespace {
+
+// As much of a buffer in a stream is read at once, however long it says it is.
+constexpr size_t kPiece = 1 << 20;
+
+constexpr uint32_t kMaximumDepth = 1000;
+
+}  // namespace
+
+FlatDeserializer::FlatDeserializer(const void* data, size_t size, uint32_t flags)
+    : bytes_(static_cast<const uint8_t*>(data), size), flags_(flags) {
+    ReadHeader();
+}
+
+FlatDeserializer::FlatDeserializer(Common::ri_file& stream, uint32_t flags)
+    : stream_(&stream), flags_(flags) {
+    Common::EnsureFileObjectValid(stream);
+    ReadHeader();
+}
+
+void FlatDeserializer::ReadHeader() {
+    if (flags_ & Headerless) {
+        start_ = GetPosition();
+        return;
+    }
+    if (const auto signature = ReadNumber<uint32_t>(); signature != kSignature)
+        throw Common::Error(Messages::WrongSignature, signature, kSignature);
+    const auto version = ReadNumber<uint8_t>();
+    if (version < 1 || version > kNewestFormat)
+        throw Common::Error(Messages::UnsupportedFormat, version, kNewestFormat);
+    format_version_ = version;
+    content_version_ = version == 1 ? UndefinedContentVersion : ReadNumber<uint8_t>();
+}
+
+// After a value that isn't what a record without a header would have: goes back to the start. With
+// a header there, the next read is that of the value again.
+bool FlatDeserializer::FindHeader() {
+    if (!start_) return false;
+    const int64_t position = GetPosition();
+    Seek(*std::exchange(start_, std::nullopt));
+    flags_ &= ~Headerless;
+    try {
+        ReadHeader();
+    } catch (const Common::Error&) {
+        flags_ |= Headerless;
+        Seek(position);
+        return false;
+    }
+    unread_tags_.pop_back();  // that of the value
+    for (const auto& [begins_value, tag] : std::exchange(unread_tags_, {}))
+        begins_value ? ReadAndVerifyTag(tag) : ReadTag(tag);
+    return true;
+}
+
+void FlatDeserializer::ReadTag(uint8_t tag) {
+    if (flags_ & Headerless) {
+        if (start_) unread_tags_.push_back({false, tag});
+        return;
+    }
+    const uint32_t stored = format_version_ < 3 ? ReadNumber<uint32_t>() : ReadNumber<uint8_t>();
+    if (stored != tag) throw Common::Error(Messages::WrongTag, stored, tag);
+}
+
+void FlatDeserializer::ReadAndVerifyTag(uint8_t tag) {
+    if (flags_ & Headerless) {
+        if (start_) unread_tags_.push_back({true, tag});
+        return;
+    }
+    const uint32_t stored = format_version_ < 3 ? ReadUInt32(0) : ReadUInt8(0);
+    if (stored != tag) throw Common::Error(Messages::WrongTag, stored, tag);
+}
+
+FlatDeserializer::Marker FlatDeserializer::ReadMarker() {
+    const auto first = ReadNumber<uint8_t>();
+    if (format_version_ == 3 || (format_version_ == 0 && first & 0x80))
+        return {uint8_t(first & 0x7F), true};
+
+    const uint16_t value = ReadNumber<uint8_t>() << 8 | first;
+    if (format_version_ == 0 && value > 0xFF) throw Common::Error(Messages::UnsupportedType, value);
+    return {Common::CheckedCast<uint8_t>(value), false};
+}
+
+// The marker of the next value, whose type must be one of the two. The mask leaves out the size
+// class where any will do.
+FlatDeserializer::Marker FlatDeserializer::ReadMarker(uint8_t tag, uint8_t type_mask,
+                                                      FlatType expected, FlatType also) {
+    for (;;) {
+        ReadTag(tag);
+        const Marker marker = ReadMarker();
+        const uint8_t type = marker.compact ? marker.value & type_mask : marker.value;
+        if (type == uint8_t(expected) || type == uint8_t(also)) {
+            start_.reset();
+            unread_tags_.clear();
+            return marker;
+        }
+        if (!FindHeader()) throw Common::Error(Messages::WrongTypeMarker, type, uint8_t(expected));
+    }
+}
+
+template <class T>
+T FlatDeserializer::ReadNumber() {
+    T value;
+    Read(&value, sizeof value);
+    return value;
+}
+
+template <class T>
+T FlatDeserializer::ReadPod(uint8_t tag, FlatType expected) {
+    ReadMarker(tag, 0xFF, expected, expected);
+    return ReadNumber<T>();
+}
+
+uint8_t FlatDeserializer::ReadUInt8(uint8_t tag) { return ReadPod<uint8_t>(tag, FlatType::UInt8); }
+
+uint32_t FlatDeserializer::ReadUInt32(uint8_t tag) {
+    return ReadPod<uint32_t>(tag, FlatType::UInt32);
+}
+
+uint64_t FlatDeserializer::ReadUInt64(uint8_t tag) {
+    return ReadPod<uint64_t>(tag, FlatType::UInt64);
+}
+
+int64_t FlatDeserializer::ReadPodMarker4(uint8_t tag) {
+    return ReadPod<int64_t>(tag, FlatType::Int64);
+}
+
+bool FlatDeserializer::ReadPodMarker9(uint8_t tag) {
+    return ReadPod<uint8_t>(tag, FlatType::Bool) != 0;
+}
+
+uint64_t FlatDeserializer::ReadSize(uint8_t tag) {
+    const Marker marker = ReadMarker(tag, kTypeMask, FlatType::UInt64, FlatType::UInt64);
+    switch (marker.GetSizeClass()) {
+        case 0x20:
+            return ReadNumber<uint8_t>();
+        case 0x40:
+            return ReadNumber<uint16_t>();
+        case 0x60:
+            return ReadNumber<uint32_t>();
+        default:
+            return ReadNumber<uint64_t>();
+    }
+}
+
+template <class Container>
+Container FlatDeserializer::ReadBuffer(Marker marker) {
+    size_t size;
+    switch (marker.GetSizeClass()) {
+        case 0x20:
+            size = ReadNumber<uint8_t>();
+            break;
+        case 0x40:
+            size = ReadNumber<uint16_t>();
+            break;
+        case 0x60:
+            throw Common::Error(Messages::UnsupportedType, 0x60);
+        default:
+            size = ReadNumber<uint32_t>();
+    }
+    constexpr size_t kUnit = sizeof(typename Container::value_type);
+    if (size % kUnit) throw Common::Error(Messages::WrongBufferSize);
+
+    // The length may lie. Bytes in memory are counted first; from a stream as much is read at once
+    // as a false length may cost.
+    if (!stream_) EnsureLeft(size);
+    const size_t piece = stream_ ? kPiece : size;
+    Container buffer;
+    for (size_t read = 0; read < size;) {
+        const size_t part = std::min(piece, size - read);
+        buffer.resize((read + part) / kUnit);
+        Read(reinterpret_cast<uint8_t*>(buffer.data()) + read, part);
+        read += part;
+    }
+    return buffer;
+}
+
+// Of a string in either width, if the flags allow the one that isn't expected.
+FlatDeserializer::Marker FlatDeserializer::ReadStringMarker(uint8_t tag, FlatType expected,
+                                                            FlatType other) {
+    const Marker marker = ReadMarker(tag, kTypeMask, expected, other);
+    if (marker.GetType() == other && !(flags_ & Utf8Strings))
+        throw Common::Error(Messages::WrongTypeMarker, uint8_t(other), uint8_t(expected));
+    return marker;
+}
+
+std::string FlatDeserializer::ReadStringField(uint8_t tag) {
+    const Marker marker = ReadStringMarker(tag, FlatType::NarrowString, FlatType::String);
+    if (marker.GetType() == FlatType::NarrowString) return ReadBuffer<std::string>(marker);
+    return Common::Utf8FromUtf16(ReadBuffer<Common::String>(marker));
+}
+
+Common::String FlatDeserializer::ReadWideStringField(uint8_t tag) {
+    const Marker marker = ReadStringMarker(tag, FlatType::String, FlatType::NarrowString);
+    if (marker.GetType() == FlatType::String) return ReadBuffer<Common::String>(marker);
+    const auto utf8 = ReadBuffer<std::string>(marker);
+    Common::String text;
+    if (!Common::ConvertUtf8ToUtf16(text, utf8.data(), utf8.size()))
+        throw Common::Error(Messages::Utf8NotConverted);
+    return text;
+}
+
+std::vector<uint8_t> FlatDeserializer::ReadBlob(uint8_t tag, FlatType expected) {
+    const FlatType also = expected == FlatType::Blob ? FlatType::OldBlob : expected;
+    return ReadBuffer<std::vector<uint8_t>>(ReadMarker(tag, kTypeMask, expected, also));
+}
+
+Common::Error FlatDeserializer::ReadError(uint8_t tag) {
+    const std::vector<uint8_t> image = ReadBlob(tag, FlatType::Error);
+    return Common::DeserializeError(image.data(), image.size());
+}
+
+Common::Guid FlatDeserializer::ReadGuid(uint8_t tag) {
+    const std::vector<uint8_t> bytes = ReadBlobField(tag);
+    Common::Guid id;
+    Common::CheckExpression(bytes.size() == sizeof id, "size == sizeof(Common::Guid)");
+    std::memcpy(&id, bytes.data(), sizeof id);
+    return id;
+}
+
+Common::Guid FlatDeserializer::ReadIdentifierField(uint8_t tag) {
+    ReadAndVerifyTag(tag);
+    return ReadGuid(1);
+}
+
+std::map<std::string, Common::String> FlatDeserializer::ReadStringMap() {
+    std::map<std::string, Common::String> map;
+    for (uint64_t left = ReadSizeField(); left > 0; --left) {
+        ReadAndVerifyTag(2);
+        std::string name = ReadStringField(1);
+        map[std::move(name)] = ReadWideStringField(2);
+    }
+    return map;
+}
+
+FlatDeserializer::ValueScope::ValueScope(FlatDeserializer& reader, uint8_t tag) : reader_(reader) {
+    Common::CheckExpression(reader.depth_ < kMaximumDepth, "depth < kMaximumDepth");
+    reader.ReadAndVerifyTag(tag);
+    ++reader.depth_;
+}
+
+void FlatDeserializer::EnsureLeft(size_t size) const {
+    if (size > bytes_.size() - position_)
+        throw Common::Error(Messages::FileOperationFailed)
+            .AddReason(Common::Error(Messages::EndOfFile));
+}
+
+void FlatDeserializer::Read(void* to, size_t size) {
+    if (stream_) return Common::CheckedRead(*stream_, to, size);
+    EnsureLeft(size);
+    std::memcpy(to, bytes_.data() + position_, size);
+    position_ += size;
+}
+
+int64_t FlatDeserializer::GetPosition() {
+    return stream_ ? Common::CheckedSeekRel(*stream_, 0) : position_;
+}
+
+void FlatDeserializer::Seek(int64_t position) {
+    if (stream_)
+        Common::CheckedSeek(*stream_, position);
+    else
+        position_ = position;
+}
+
+}  // namespace Serialization

@@ -1,0 +1,169 @@
+#include "serialization/flat_serializer.h"
+
+#include <cstring>
+#include <utility>
+
+#include "core/common/checked_cast.h"
+#include "core/common/error_image.h"
+#include "core/common/exception.h"
+#include "serialization/flat_format.h"
+#include "serialization/messages.h"
+
+namespace Serialization {
+namespace {
+
+template <class T>
+uint8_t* Put(uint8_t* to, T value) {
+    std::memcpy(to, &value, sizeof value);
+    return to + sizeof value;
+}
+
+// How many bytes a number of a record in format 3 needs, with the mark that says so.
+struct Width {
+    size_t size;
+    uint8_t size_class;
+};
+
+Width GetWidth(uint64_t value, Width full) {
+    if (value <= 0xFF) return {1, 0x20};
+    if (value <= 0xFFFF) return {2, 0x40};
+    if (value <= 0xFFFFFFFF && full.size > 4) return {4, 0x60};
+    return full;
+}
+
+}  // namespace
+
+FlatSerializer::FlatSerializer(uint8_t format_version, uint8_t content_version, uint32_t flags)
+    : format_version_(format_version),
+      content_version_(content_version),
+      flags_(format_version == 3 && content_version == 1 ? flags : flags & ~Headerless) {
+    Reset();
+}
+
+void FlatSerializer::Reset() {
+    size_ = 0;
+    if (flags_ & Headerless) return;
+    if (format_version_ < 1 || format_version_ > kNewestFormat)
+        throw Common::Error(Messages::UnsupportedFormat, format_version_, kNewestFormat);
+    Common::CheckExpression(
+        format_version_ != 1 || content_version_ == UndefinedContentVersion,
+        "(FormatVersion != 1) || (ContentVersion == Serialize::UndefinedContentVersion)");
+
+    Put(Extend(sizeof kSignature), kSignature);
+    *Extend(1) = format_version_;
+    if (format_version_ > 1) *Extend(1) = content_version_;
+}
+
+uint8_t* FlatSerializer::Extend(size_t size) {
+    if (output_.size() - size_ < size) output_.resize(std::max(2 * output_.size(), size_ + size));
+    return output_.data() + std::exchange(size_, size_ + size);
+}
+
+// Gives the place for the value of a field.
+uint8_t* FlatSerializer::AddField(uint8_t tag, uint8_t type, size_t size) {
+    if (format_version_ < 3) {
+        uint8_t* to = Extend(sizeof(uint32_t) + sizeof(uint16_t) + size);
+        return Put<uint16_t>(Put<uint32_t>(to, tag), type);
+    }
+    const bool has_tag = !(flags_ & Headerless);
+    uint8_t* to = Extend(has_tag + 1 + size);
+    if (has_tag) *to++ = tag;
+    *to++ = type | 0x80;
+    return to;
+}
+
+void FlatSerializer::WriteTag(uint8_t tag) {
+    if (flags_ & Headerless) return;
+    if (format_version_ < 3)
+        WriteUInt32(0, tag);
+    else
+        WriteUInt8(0, tag);
+}
+
+void FlatSerializer::WriteUInt8(uint8_t tag, uint8_t value) {
+    Put(AddField(tag, uint8_t(FlatType::UInt8), sizeof value), value);
+}
+
+void FlatSerializer::WriteUInt32(uint8_t tag, uint32_t value) {
+    Put(AddField(tag, uint8_t(FlatType::UInt32), sizeof value), value);
+}
+
+void FlatSerializer::WriteUInt64(uint8_t tag, uint64_t value) {
+    Put(AddField(tag, uint8_t(FlatType::UInt64), sizeof value), value);
+}
+
+void FlatSerializer::WritePodMarker4(uint8_t tag, int64_t value) {
+    Put(AddField(tag, uint8_t(FlatType::Int64), sizeof value), value);
+}
+
+void FlatSerializer::WritePodMarker9(uint8_t tag, bool value) {
+    Put<uint8_t>(AddField(tag, uint8_t(FlatType::Bool), 1), value);
+}
+
+void FlatSerializer::WriteSize(uint8_t tag, uint64_t value) {
+    constexpr Width kFull{8, 0};
+    const Width width = format_version_ < 3 ? kFull : GetWidth(value, kFull);
+    std::memcpy(AddField(tag, uint8_t(FlatType::UInt64) | width.size_class, width.size), &value,
+                width.size);
+}
+
+void FlatSerializer::WriteBuffer(uint8_t tag, FlatType type, const void* data, size_t size) {
+    if (uint8_t(type) > kTypeMask) throw Common::Error(Messages::UnsupportedType, uint8_t(type));
+    const auto length = Common::CheckedCast<uint32_t>(uint64_t{size});
+
+    constexpr Width kFull{4, 0};
+    const Width width = format_version_ < 3 ? kFull : GetWidth(length, kFull);
+    uint8_t* to = AddField(tag, uint8_t(type) | width.size_class, width.size + size);
+    std::memcpy(to, &length, width.size);
+    if (size) std::memcpy(to + width.size, data, size);
+}
+
+void FlatSerializer::Write(uint8_t tag, std::string_view text) {
+    WriteBuffer(tag, FlatType::NarrowString, text.data(), text.size());
+}
+
+void FlatSerializer::Write(uint8_t tag, std::u16string_view text) {
+    if (flags_ & Utf8Strings) {
+        std::string utf8;
+        Common::ConvertUtf16ToUtf8(utf8, text.data(), text.size());
+        Write(tag, std::string_view(utf8));
+    } else {
+        WriteBuffer(tag, FlatType::String, text.data(), text.size() * sizeof(char16_t));
+    }
+}
+
+void FlatSerializer::Write(uint8_t tag, const std::vector<uint8_t>& blob) {
+    WriteBlobField(tag, blob.data(), blob.size());
+}
+
+void FlatSerializer::Write(uint8_t tag, const Common::Error& error) {
+    const std::string image = Common::ToBinary(error);
+    WriteBuffer(tag, FlatType::Error, image.data(), image.size());
+}
+
+void FlatSerializer::WriteIdentifierField(uint8_t tag, const Common::Guid& id) {
+    WriteTag(tag);
+    WriteGuid(1, id);
+}
+
+void FlatSerializer::WriteStringMap(const std::map<std::string, Common::String>& map) {
+    WriteSizeField(map.size());
+    for (const auto& [name, value] : map) {
+        WriteTag(2);
+        Write(1, name);
+        Write(2, value);
+    }
+}
+
+void FlatSerializer::ReserveAdditional(size_t size) {
+    if (const size_t needed = size_ + size + size / 4; needed > output_.size())
+        output_.resize(needed);
+}
+
+std::vector<uint8_t> FlatSerializer::TakeResult() {
+    if (size_ == 0) throw Common::Error(Messages::ResultLost);
+    output_.resize(std::exchange(size_, 0));
+    return std::exchange(output_, {});
+}
+
+}  // namespace Serialization

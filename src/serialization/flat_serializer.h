@@ -1,0 +1,99 @@
+#pragma once
+
+#include <map>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "core/common/error.h"
+#include "core/common/guid.h"
+
+// Flat records: the compact binary form in which the archives keep their small records and remote
+// calls their arguments. Fields have numbers, not names; writer and reader agree on their order.
+//
+//     record    header  field...                          headerless: fields without their tags
+//     header    A5 76 FE A8  format version  content version      the latter only from format 2 on
+//     field     tag  type marker  value
+//     tag       1 byte; in formats 1 and 2 4 bytes
+//     marker    80 | size class | type; in formats 1 and 2 the type in 2 bytes
+//     buffer    length  bytes: a string, a blob, an error
+//
+// In format 3 the size class (20: 1 byte, 40: 2 bytes, 60: 4 bytes, 0: the full width) tells how
+// wide a buffer's length or a size is. All numbers are little-endian. docs/records.md has the rest.
+namespace Serialization {
+
+enum class FlatType : uint8_t {
+    UInt8 = 1,
+    UInt32 = 2,
+    UInt64 = 3,  // also sizes, which are as short as they can be
+    Int64 = 4,
+    String = 5,
+    Error = 6,
+    Blob = 7,
+    OldBlob = 8,  // read as a blob, never written
+    Bool = 9,
+    NarrowString = 10,
+};
+
+enum FlatFlags : uint32_t {
+    Headerless = 1,   // no header and no tags; only in format 3 with content version 1
+    Utf8Strings = 2,  // UTF-16 strings are stored in UTF-8
+};
+
+constexpr uint8_t UndefinedContentVersion = 1;  // of records that have no version of their own
+
+// Appends fields to a record in memory, which begins with its header. The owner of the record sees
+// to the order of the tags. The names of the last two integers are those of their type markers.
+class FlatSerializer {
+public:
+    // Throws 0x15D0836 for a format version that does not exist, and 0x15D001F for a content
+    // version that format 1 cannot store.
+    explicit FlatSerializer(uint8_t format_version, uint32_t flags)
+        : FlatSerializer(format_version, UndefinedContentVersion, flags) {}
+    FlatSerializer(uint8_t format_version, uint8_t content_version, uint32_t flags);
+
+    uint8_t GetFormatVersion() const { return format_version_; }
+    uint8_t GetContentVersion() const { return content_version_; }
+    uint32_t GetFlags() const { return flags_; }
+
+    void Reset();  // begins the record again
+
+    void WriteTag(uint8_t tag);  // begins a compound value, whose own fields follow
+    void WriteUInt8(uint8_t tag, uint8_t value);
+    void WriteUInt32(uint8_t tag, uint32_t value);
+    void WriteUInt64(uint8_t tag, uint64_t value);
+    void WriteSize(uint8_t tag, uint64_t value);
+    void WriteSizeField(uint64_t count) { WriteSize(1, count); }  // of the elements that follow
+    void WritePodMarker4(uint8_t tag, int64_t value);
+    void WritePodMarker9(uint8_t tag, bool value);
+
+    // Of more than 4 GiB they throw 0x15D0034.
+    void Write(uint8_t tag, std::string_view text);
+    void Write(uint8_t tag, std::u16string_view text);  // in UTF-8 only as far as a zero
+    void Write(uint8_t tag, const std::vector<uint8_t>& blob);
+    void Write(uint8_t tag, const Common::Error& error);
+    void WriteBlobField(uint8_t tag, const void* data, size_t size) {
+        WriteBuffer(tag, FlatType::Blob, data, size);
+    }
+    void WriteBuffer(uint8_t tag, FlatType type, const void* data, size_t size);
+    void WriteGuid(uint8_t tag, const Common::Guid& id) { WriteBlobField(tag, &id, sizeof id); }
+    void WriteIdentifierField(uint8_t tag, const Common::Guid& id);  // a record with such a blob
+    void WriteStringMap(const std::map<std::string, Common::String>& map);  // without a tag
+
+    void ReserveAdditional(size_t size);  // for large values to come; takes a quarter more
+
+    // Hands out the record, once: then 0x15D0839 until the next Reset.
+    std::vector<uint8_t> TakeResult();
+
+private:
+    uint8_t* Extend(size_t size);
+    uint8_t* AddField(uint8_t tag, uint8_t type, size_t size);
+
+    const uint8_t format_version_;
+    const uint8_t content_version_;
+    const uint32_t flags_;
+    std::vector<uint8_t> output_;  // longer than the record, so that it seldom grows
+    size_t size_ = 0;
+};
+
+}  // namespace Serialization
