@@ -20,12 +20,16 @@ std::unique_ptr<Construction::Unit> ToUnit(const Record& record,
     return unit;
 }
 
-// Fields read before a failure keep what was read.
-template <class Record>
-void FromUnit(const View::Unit& unit, Record& record, Construction::UnitFactory& factory) {
+// Fields read before a failure keep what was read. A plain value is read from a plain unit.
+template <class T>
+void FromUnit(const View::Unit& unit, T& value, Construction::UnitFactory& factory) {
     const auto deserializer = CreatePORDeserializer(&unit, 0, factory);
-    const ::Serialization::ReadNodeScope root(*deserializer, {"Root"});
-    Deserialize(*deserializer, record);
+    if constexpr (::Serialization::IsRecord<T>) {
+        const ::Serialization::ReadNodeScope root(*deserializer, {"Root"});
+        Deserialize(*deserializer, value);
+    } else {
+        deserializer->Read({"Root"}, value);
+    }
 }
 
 }  // namespace Por::Serialization
