@@ -8,6 +8,8 @@
 //     const auto file = EnsureOpenedFileObject(directory.OpenI(name, kShared), directory);
 //     const uint64_t size = file->GetSize();
 //     EnsureFileObjectValid(*file);
+//
+// OpenCurrentDirectory, from which paths are opened, needs none: it can't fail.
 namespace Common {
 
 // Throws InvalidFile if the object keeps an error.
