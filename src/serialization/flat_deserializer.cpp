@@ -8,6 +8,7 @@
 #include "core/common/exception.h"
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
+#include "core/text/utf8.h"
 #include "serialization/flat_format.h"
 #include "serialization/messages.h"
 
@@ -206,11 +207,7 @@ std::string FlatDeserializer::ReadStringField(uint8_t tag) {
 Common::String FlatDeserializer::ReadWideStringField(uint8_t tag) {
     const Marker marker = ReadStringMarker(tag, FlatType::String, FlatType::NarrowString);
     if (marker.GetType() == FlatType::String) return ReadBuffer<Common::String>(marker);
-    const auto utf8 = ReadBuffer<std::string>(marker);
-    Common::String text;
-    if (!Common::ConvertUtf8ToUtf16(text, utf8.data(), utf8.size()))
-        throw Common::Error(Messages::Utf8NotConverted);
-    return text;
+    return VizOdiziv::ConvertFromUtf8(ReadBuffer<std::string>(marker));
 }
 
 std::vector<uint8_t> FlatDeserializer::ReadBlob(uint8_t tag, FlatType expected) {
