@@ -1,6 +1,7 @@
 # make test    installs what is missing, builds and runs all tests (SANITIZE=thread: those of threads)
 # make bench   measures against the libraries that one would otherwise take
-# make run     builds the module and serves it in the agent stand-in until Ctrl-C
+# make run     builds the module and serves it in the agent stand-in until Ctrl-C; with
+#              DATA=FOLDER its components answer from the files there (platform/agent/components.h)
 
 SANITIZE ?= address
 
@@ -14,7 +15,7 @@ test: packages
 run: packages
 	cmake -S . -B build/release -G Ninja -DCMAKE_BUILD_TYPE=RelWithDebInfo
 	cmake --build build/release --target hostdeck_agent agent
-	build/release/agent build/release/hostdeck_agent.so
+	build/release/agent build/release/hostdeck_agent.so $(DATA)
 
 bench: packages
 	cmake -S . -B build/release -G Ninja -DCMAKE_BUILD_TYPE=RelWithDebInfo

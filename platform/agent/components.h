@@ -2,8 +2,10 @@
 
 #include <set>
 
+#include "agent/access_management.h"
 #include "agent/service.h"
 #include "core/common/dynamic_caster.h"
+#include "profiles.h"
 
 // Tells the services that are registered with it when to run.
 class Server final : public Core::Component,
@@ -33,12 +35,25 @@ private:
     std::set<Core::ServerStatusHandler*> handlers_;
 };
 
-// The components that the module asks for.
+// The components that the module asks for. What they know is plain data from one folder, where each
+// has a file or a folder of its own; its header says how that looks.
 class Components final : public Core::ComponentContainer {
 public:
+    explicit Components(const std::string& folder) : profiles_(OpenProfiles(folder)) {}
+
     Core::Component* GetComponent(uint32_t id) override {
-        return id == Core::kServerEnvironmentId ? &server : nullptr;
+        switch (id) {
+            case Core::kServerEnvironmentId:
+                return &server;
+            case AccessManagement::kProfilesId:
+                return profiles_.get();
+            default:
+                return nullptr;
+        }
     }
 
     Server server;
+
+private:
+    const std::unique_ptr<Core::Component> profiles_;
 };

@@ -1,5 +1,6 @@
-// agent MODULE.so: loads the module as the backup agent does, runs its detection scripts on this
-// machine, and its service until Ctrl-C.
+// agent MODULE.so [FOLDER]: loads the module as the backup agent does, runs its detection scripts
+// on this machine, and its service until Ctrl-C. The agent's own data comes from the folder, as
+// components.h says.
 
 #include <dlfcn.h>
 #include <signal.h>
@@ -42,8 +43,8 @@ void RunDetectionScript(const std::string& script) {
                 identifier.empty() ? "not found\n" : identifier.c_str());
 }
 
-void Serve(Core::ServiceAddOn& service, const sigset_t& stop_signals) {
-    Components components;
+void Serve(Core::ServiceAddOn& service, const std::string& folder, const sigset_t& stop_signals) {
+    Components components(folder);
     const auto life_cycle = service.CreateLifeCycle(components);
     if (const Common::Error error = life_cycle->Start()) throw error;
     components.server.SetStatus(Core::ServerRuns);
@@ -57,7 +58,8 @@ void Serve(Core::ServiceAddOn& service, const sigset_t& stop_signals) {
     std::printf("Stopped\n");
 }
 
-void Run(const std::vector<std::unique_ptr<Core::Addon>>& addons, const sigset_t& stop_signals) {
+void Run(const std::vector<std::unique_ptr<Core::Addon>>& addons, const std::string& folder,
+         const sigset_t& stop_signals) {
     Core::ServiceAddOn* service = nullptr;
     for (size_t i = 0; i < addons.size(); ++i) {
         Core::Addon& addon = *addons[i];
@@ -69,14 +71,14 @@ void Run(const std::vector<std::unique_ptr<Core::Addon>>& addons, const sigset_t
             RunDetectionScript(panel->GetDetectionScript());
         if (auto* const found = Common::FindInterface<Core::ServiceAddOn>(addon)) service = found;
     }
-    if (service) Serve(*service, stop_signals);
+    if (service) Serve(*service, folder, stop_signals);
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc != 2) {
-        std::fprintf(stderr, "Usage: agent MODULE.so\n");
+    if (argc != 2 && argc != 3) {
+        std::fprintf(stderr, "Usage: agent MODULE.so [FOLDER]\n");
         return 2;
     }
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
@@ -103,7 +105,7 @@ int main(int argc, char** argv) {
     try {
         Registry registry;
         load_addons(registry);
-        Run(registry.addons, stop_signals);
+        Run(registry.addons, argc == 3 ? argv[2] : "/nonexistent", stop_signals);
         return 0;
     } catch (const Common::Error& error) {
         std::fprintf(stderr, "%s\n", Common::ToString(Common::ErrorToText(error)).c_str());

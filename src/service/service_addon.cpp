@@ -40,6 +40,7 @@ private:
     const std::shared_ptr<ServiceLifeCycleHandlerFactory> factory_;
     Core::ComponentContainer& components_;
     std::atomic<bool> started_ = false;
+    bool registered_ = false;  // the environment has a pointer to this object
 
     std::mutex mutex_;  // held until a worker has started or ended
     // A new handler for each run: one that was asked to stop may stay stopped.
@@ -58,14 +59,14 @@ void TraceFailure(const Call& call) {
 }
 
 AddonLifeCycle::~AddonLifeCycle() {
-    if (started_) TraceFailure([&] { Common::ThrowIfError(Stop()); });
+    if (registered_) TraceFailure([&] { Common::ThrowIfError(Stop()); });
     StopWorker();
 }
 
 Common::Error AddonLifeCycle::Start() {
     try {
         Common::ThrowIfError(environment_.RegisterStatusHandler(Common::Here(), *this));
-        started_ = true;
+        started_ = registered_ = true;
         return {};
     } catch (const Common::Error& error) {
         return Common::Error(Messages::CannotStartLifeCycle, name_)
@@ -79,6 +80,7 @@ Common::Error AddonLifeCycle::Stop() {
     try {
         StopWorker();
         Common::ThrowIfError(environment_.UnregisterStatusHandler(Common::Here(), *this));
+        registered_ = false;
         return {};
     } catch (const Common::Error& error) {
         return Common::Error(Messages::CannotStopLifeCycle, name_)

@@ -33,7 +33,7 @@ public:
     }
     Error UnregisterStatusHandler(const Common::SourceLocation&,
                                   Core::ServerStatusHandler&) override {
-        handler = nullptr;
+        if (!refusal) handler = nullptr;
         return refusal;
     }
 
@@ -130,7 +130,7 @@ TEST_F(ServiceAddonTest, StopsWhenItIsReleased) {
 }
 
 TEST_F(ServiceAddonTest, ReportsARefusalOfTheServer) {
-    const auto life_cycle = CreateLifeCycle();
+    auto life_cycle = CreateLifeCycle();
     const auto check = [](const Error& error, uint32_t code, const std::string& message) {
         EXPECT_EQ(error.GetCode(), code);
         EXPECT_EQ(Common::ToString(error.GetMessage()), message);
@@ -151,6 +151,10 @@ TEST_F(ServiceAddonTest, ReportsARefusalOfTheServer) {
           "Failed to stop the lifecycle of service add-on 'Test add-onLifeCycle'.");
     EXPECT_FALSE(life_cycle->IsStarted());
     EXPECT_EQ(log_.ends, 1);
+
+    server_.refusal = {};
+    life_cycle.reset();
+    EXPECT_EQ(server_.handler, nullptr) << "the server must not call what is gone";
 }
 
 TEST(AddonImpl, SetsTheLoaderProviderAndTheTraceThresholdOfTheModule) {

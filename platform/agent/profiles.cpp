@@ -1,0 +1,95 @@
+#include "profiles.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <optional>
+#include <sstream>
+
+#include "agent/access_management.h"
+#include "core/common/dynamic_caster.h"
+#include "core/file/posix_descriptor.h"
+
+namespace AccessManagement {
+namespace {
+
+using Common::Error;
+using Common::Guid;
+using Common::String;
+
+constexpr uint32_t kNotFound = 1, kUnreadable = 2;
+
+class Profiles final : public Core::Component,
+                       public Common::DynamicCasterImpl,
+                       public ProfileVault,
+                       public ProfileView {
+public:
+    explicit Profiles(const std::string& folder) : path_(folder + "/profiles") {
+        RegisterInterface<ProfileVault>(*this);
+        RegisterInterface<ProfileView>(*this);
+    }
+
+    uint32_t GetVersion() override { return 1; }
+
+    void ReadProtectedValue(const CallerIdentity&, uint32_t type, const String& name, uint8_t&,
+                            std::string& value) override {
+        const auto found = FindLine("protected", type, name);
+        if (!found) throw Error(kNotFound, "There is no such protected value.");
+        value = *found;
+    }
+
+    void Find(const CallerIdentity&, const Guid& profile, uint32_t kind, const String& key,
+              bool& found, ProfileCredentials& credentials) override {
+        const bool is_system = profile == kSystemProfileId;
+        const auto line = FindLine(is_system ? "system" : profile.ToString(), kind, key);
+        found = line.has_value();
+        if (!found) return;
+        std::istringstream fields(*line);
+        std::string user_name, password;
+        std::getline(std::getline(fields, user_name, '\t'), password, '\t');
+        credentials = {Common::Utf16FromUtf8(user_name), Common::Utf16FromUtf8(password)};
+    }
+    void FindBySecondaryId(const CallerIdentity& caller, const Guid& id, uint32_t kind,
+                           const String& key, bool& found,
+                           ProfileCredentials& credentials) override {
+        Find(caller, id, kind, key, found, credentials);
+    }
+    void FindOfSystem(const CallerIdentity& caller, uint32_t kind, const String& key, bool& found,
+                      ProfileCredentials& credentials) override {
+        Find(caller, kSystemProfileId, kind, key, found, credentials);
+    }
+
+private:
+    // What follows the three fields in their line.
+    std::optional<std::string> FindLine(const std::string& owner, uint32_t kind,
+                                        const String& key) const {
+        const Common::Descriptor file(open(path_.c_str(), O_RDONLY | O_CLOEXEC));
+        if (!file && errno == ENOENT) return std::nullopt;
+        struct stat status;
+        if (!file || fstat(file.Get(), &status) != 0) {
+            Error error(kUnreadable, path_.c_str());
+            throw Common::AddPosixError(error, errno);
+        }
+        if (status.st_uid != geteuid() || (status.st_mode & 077) != 0)
+            throw Error(kUnreadable, (path_ + " is not for its owner, the agent, alone.").c_str());
+
+        const std::string start =
+            owner + '\t' + std::to_string(kind) + '\t' + Common::Utf8FromUtf16(key) + '\t';
+        std::ifstream lines(PathOf(file));
+        for (std::string line; std::getline(lines, line);)
+            if (line.starts_with(start)) return line.substr(start.size());
+        if (!lines.eof()) throw Error(kUnreadable, path_.c_str());
+        return std::nullopt;
+    }
+
+    const std::string path_;
+};
+
+}  // namespace
+}  // namespace AccessManagement
+
+std::unique_ptr<Core::Component> OpenProfiles(const std::string& folder) {
+    return std::make_unique<AccessManagement::Profiles>(folder);
+}

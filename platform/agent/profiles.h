@@ -1,0 +1,17 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "agent/component.h"
+
+// The agent's component for profiles and protected values. It finds what a person or a test has
+// written into the file "profiles" of the folder, line by line, with a tab between the fields:
+//
+//     PROFILE      KIND    KEY     USER NAME    PASSWORD
+//     protected    TYPE    NAME    VALUE
+//
+// PROFILE is a GUID in capitals, or "system" for the machine's own profile; KIND and TYPE are
+// numbers. Each question reads the file afresh. It has to belong to the user who runs the agent,
+// root, and nobody else may have any right to it: otherwise every question fails.
+std::unique_ptr<Core::Component> OpenProfiles(const std::string& folder);
