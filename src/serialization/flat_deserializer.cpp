@@ -120,28 +120,14 @@ T FlatDeserializer::ReadNumber() {
 }
 
 template <class T>
-T FlatDeserializer::ReadPod(uint8_t tag, FlatType expected) {
-    ReadMarker(tag, 0xFF, expected, expected);
+T FlatDeserializer::ReadAnyPod(uint8_t tag, FlatType type) {
+    ReadMarker(tag, 0xFF, type, type);
     return ReadNumber<T>();
 }
-
-uint8_t FlatDeserializer::ReadUInt8(uint8_t tag) { return ReadPod<uint8_t>(tag, FlatType::UInt8); }
-
-uint32_t FlatDeserializer::ReadUInt32(uint8_t tag) {
-    return ReadPod<uint32_t>(tag, FlatType::UInt32);
-}
-
-uint64_t FlatDeserializer::ReadUInt64(uint8_t tag) {
-    return ReadPod<uint64_t>(tag, FlatType::UInt64);
-}
-
-int64_t FlatDeserializer::ReadPodMarker4(uint8_t tag) {
-    return ReadPod<int64_t>(tag, FlatType::Int64);
-}
-
-bool FlatDeserializer::ReadPodMarker9(uint8_t tag) {
-    return ReadPod<uint8_t>(tag, FlatType::Bool) != 0;
-}
+template uint8_t FlatDeserializer::ReadAnyPod(uint8_t tag, FlatType type);
+template uint32_t FlatDeserializer::ReadAnyPod(uint8_t tag, FlatType type);
+template uint64_t FlatDeserializer::ReadAnyPod(uint8_t tag, FlatType type);
+template int64_t FlatDeserializer::ReadAnyPod(uint8_t tag, FlatType type);
 
 uint64_t FlatDeserializer::ReadSize(uint8_t tag) {
     const Marker marker = ReadMarker(tag, kTypeMask, FlatType::UInt64, FlatType::UInt64);

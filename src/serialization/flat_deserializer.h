@@ -33,13 +33,13 @@ public:
     void ReadTag(uint8_t tag);           // of the next field; the other functions call it
     void ReadAndVerifyTag(uint8_t tag);  // that begins a compound value
 
-    uint8_t ReadUInt8(uint8_t tag);
-    uint32_t ReadUInt32(uint8_t tag);
-    uint64_t ReadUInt64(uint8_t tag);  // not a size
-    uint64_t ReadSize(uint8_t tag);
+    uint8_t ReadUInt8(uint8_t tag) { return ReadPod<uint8_t>(tag, FlatType::UInt8); }
+    uint32_t ReadUInt32(uint8_t tag) { return ReadPod<uint32_t>(tag, FlatType::UInt32); }
+    uint64_t ReadUInt64(uint8_t tag) { return ReadPod<uint64_t>(tag, FlatType::UInt64); }
+    uint64_t ReadSize(uint8_t tag);                   // ReadUInt64 reads none
     uint64_t ReadSizeField() { return ReadSize(1); }  // the number of elements that follow
-    int64_t ReadPodMarker4(uint8_t tag);
-    bool ReadPodMarker9(uint8_t tag);
+    int64_t ReadPodMarker4(uint8_t tag) { return ReadPod<int64_t>(tag, FlatType::Int64); }
+    bool ReadPodMarker9(uint8_t tag) { return ReadPod<uint8_t>(tag, FlatType::Bool); }
 
     std::string ReadStringField(uint8_t tag);
     Common::String ReadWideStringField(uint8_t tag);
@@ -83,7 +83,25 @@ private:
     template <class T>
     T ReadNumber();
     template <class T>
-    T ReadPod(uint8_t tag, FlatType expected);
+    T ReadPod(uint8_t tag, FlatType type) {
+        T value;
+        const uint8_t* next = FindPlainField(tag, uint8_t(type), sizeof value);
+        if (!next) return ReadAnyPod<T>(tag, type);
+        std::memcpy(&value, next, sizeof value);
+        position_ += 2 + sizeof value;
+        return value;
+    }
+    template <class T>
+    T ReadAnyPod(uint8_t tag, FlatType type);
+
+    // The value of the next field if it lies whole in memory, in format 3 and as expected. All else
+    // takes the long way.
+    const uint8_t* FindPlainField(uint8_t tag, uint8_t marker, size_t size) const {
+        const uint8_t* next = bytes_.data() + position_;
+        const bool is_plain = format_version_ == 3 && bytes_.size() - position_ >= 2 + size &&
+                              next[0] == tag && next[1] == (marker | 0x80);
+        return is_plain ? next + 2 : nullptr;
+    }
     template <class Container>
     Container ReadBuffer(Marker marker);
 

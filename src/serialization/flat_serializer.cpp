@@ -36,12 +36,19 @@ Width GetWidth(uint64_t value, Width full) {
 FlatSerializer::FlatSerializer(uint8_t format_version, uint8_t content_version, uint32_t flags)
     : format_version_(format_version),
       content_version_(content_version),
-      flags_(format_version == 3 && content_version == 1 ? flags : flags & ~Headerless) {
+      flags_(format_version == 3 && content_version == 1 ? flags : flags & ~Headerless),
+      has_plain_fields_(format_version == 3 && !(flags_ & Headerless)) {
     Reset();
 }
 
+void FlatSerializer::Clear() {
+    large_.clear();
+    next_ = small_.data();
+    end_ = small_.data() + small_.size();
+}
+
 void FlatSerializer::Reset() {
-    size_ = 0;
+    Clear();
     if (flags_ & Headerless) return;
     if (format_version_ < 1 || format_version_ > kNewestFormat)
         throw Common::Error(Messages::UnsupportedFormat, format_version_, kNewestFormat);
@@ -54,22 +61,26 @@ void FlatSerializer::Reset() {
     if (format_version_ > 1) *Extend(1) = content_version_;
 }
 
-uint8_t* FlatSerializer::Extend(size_t size) {
-    if (output_.size() - size_ < size) output_.resize(std::max(2 * output_.size(), size_ + size));
-    return output_.data() + std::exchange(size_, size_ + size);
+void FlatSerializer::Grow(size_t size) {
+    const std::span<const uint8_t> record = GetRecord();
+    std::vector<uint8_t> larger(std::max(2 * record.size(), record.size() + size));
+    std::memcpy(larger.data(), record.data(), record.size());
+    next_ = larger.data() + record.size();
+    end_ = larger.data() + larger.size();
+    large_ = std::move(larger);
 }
 
-// Gives the place for the value of a field.
-uint8_t* FlatSerializer::AddField(uint8_t tag, uint8_t type, size_t size) {
-    if (format_version_ < 3) {
-        uint8_t* to = Extend(sizeof(uint32_t) + sizeof(uint16_t) + size);
-        return Put<uint16_t>(Put<uint32_t>(to, tag), type);
+std::span<const uint8_t> FlatSerializer::GetRecord() const {
+    return {large_.empty() ? small_.data() : large_.data(), next_};
+}
+
+uint8_t* FlatSerializer::AddUncommonField(uint8_t tag, uint8_t type, size_t size) {
+    if (format_version_ == 3) {  // headerless
+        uint8_t* field = Extend(1 + size);
+        return Put<uint8_t>(field, type | 0x80);
     }
-    const bool has_tag = !(flags_ & Headerless);
-    uint8_t* to = Extend(has_tag + 1 + size);
-    if (has_tag) *to++ = tag;
-    *to++ = type | 0x80;
-    return to;
+    uint8_t* field = Extend(sizeof(uint32_t) + sizeof(uint16_t) + size);
+    return Put<uint16_t>(Put<uint32_t>(field, tag), type);
 }
 
 void FlatSerializer::WriteTag(uint8_t tag) {
@@ -80,26 +91,6 @@ void FlatSerializer::WriteTag(uint8_t tag) {
         WriteUInt8(0, tag);
 }
 
-void FlatSerializer::WriteUInt8(uint8_t tag, uint8_t value) {
-    Put(AddField(tag, uint8_t(FlatType::UInt8), sizeof value), value);
-}
-
-void FlatSerializer::WriteUInt32(uint8_t tag, uint32_t value) {
-    Put(AddField(tag, uint8_t(FlatType::UInt32), sizeof value), value);
-}
-
-void FlatSerializer::WriteUInt64(uint8_t tag, uint64_t value) {
-    Put(AddField(tag, uint8_t(FlatType::UInt64), sizeof value), value);
-}
-
-void FlatSerializer::WritePodMarker4(uint8_t tag, int64_t value) {
-    Put(AddField(tag, uint8_t(FlatType::Int64), sizeof value), value);
-}
-
-void FlatSerializer::WritePodMarker9(uint8_t tag, bool value) {
-    Put<uint8_t>(AddField(tag, uint8_t(FlatType::Bool), 1), value);
-}
-
 void FlatSerializer::WriteSize(uint8_t tag, uint64_t value) {
     constexpr Width kFull{8, 0};
     const Width width = format_version_ < 3 ? kFull : GetWidth(value, kFull);
@@ -107,7 +98,7 @@ void FlatSerializer::WriteSize(uint8_t tag, uint64_t value) {
                 width.size);
 }
 
-void FlatSerializer::WriteBuffer(uint8_t tag, FlatType type, const void* data, size_t size) {
+void FlatSerializer::WriteAnyBuffer(uint8_t tag, FlatType type, const void* data, size_t size) {
     if (uint8_t(type) > kTypeMask) throw Common::Error(Messages::UnsupportedType, uint8_t(type));
     const auto length = Common::CheckedCast<uint32_t>(uint64_t{size});
 
@@ -118,10 +109,6 @@ void FlatSerializer::WriteBuffer(uint8_t tag, FlatType type, const void* data, s
     if (size) std::memcpy(to + width.size, data, size);
 }
 
-void FlatSerializer::Write(uint8_t tag, std::string_view text) {
-    WriteBuffer(tag, FlatType::NarrowString, text.data(), text.size());
-}
-
 void FlatSerializer::Write(uint8_t tag, std::u16string_view text) {
     if (flags_ & Utf8Strings) {
         std::string utf8;
@@ -130,10 +117,6 @@ void FlatSerializer::Write(uint8_t tag, std::u16string_view text) {
     } else {
         WriteBuffer(tag, FlatType::String, text.data(), text.size() * sizeof(char16_t));
     }
-}
-
-void FlatSerializer::Write(uint8_t tag, const std::vector<uint8_t>& blob) {
-    WriteBlobField(tag, blob.data(), blob.size());
 }
 
 void FlatSerializer::Write(uint8_t tag, const Common::Error& error) {
@@ -156,14 +139,21 @@ void FlatSerializer::WriteStringMap(const std::map<std::string, Common::String>&
 }
 
 void FlatSerializer::ReserveAdditional(size_t size) {
-    if (const size_t needed = size_ + size + size / 4; needed > output_.size())
-        output_.resize(needed);
+    if (size_t(end_ - next_) < size) Grow(size + size / 4);
 }
 
 std::vector<uint8_t> FlatSerializer::TakeResult() {
-    if (size_ == 0) throw Common::Error(Messages::ResultLost);
-    output_.resize(std::exchange(size_, 0));
-    return std::exchange(output_, {});
+    const std::span<const uint8_t> record = GetRecord();
+    if (record.empty()) throw Common::Error(Messages::ResultLost);
+    std::vector<uint8_t> result;
+    if (large_.empty()) {
+        result.assign(record.begin(), record.end());
+    } else {
+        large_.resize(record.size());
+        result = std::move(large_);
+    }
+    Clear();
+    return result;
 }
 
 }  // namespace Serialization

@@ -1,8 +1,11 @@
 #pragma once
 
+#include <array>
+#include <cstring>
 #include <map>
 #include <span>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "core/common/error.h"
@@ -51,6 +54,8 @@ public:
     explicit FlatSerializer(uint8_t format_version, uint32_t flags)
         : FlatSerializer(format_version, UndefinedContentVersion, flags) {}
     FlatSerializer(uint8_t format_version, uint8_t content_version, uint32_t flags);
+    FlatSerializer(const FlatSerializer&) = delete;
+    FlatSerializer& operator=(const FlatSerializer&) = delete;
 
     uint8_t GetFormatVersion() const { return format_version_; }
     uint8_t GetContentVersion() const { return content_version_; }
@@ -59,23 +64,32 @@ public:
     void Reset();  // begins the record again
 
     void WriteTag(uint8_t tag);  // begins a compound value, whose own fields follow
-    void WriteUInt8(uint8_t tag, uint8_t value);
-    void WriteUInt32(uint8_t tag, uint32_t value);
-    void WriteUInt64(uint8_t tag, uint64_t value);
+    void WriteUInt8(uint8_t tag, uint8_t value) { WritePod(tag, FlatType::UInt8, value); }
+    void WriteUInt32(uint8_t tag, uint32_t value) { WritePod(tag, FlatType::UInt32, value); }
+    void WriteUInt64(uint8_t tag, uint64_t value) { WritePod(tag, FlatType::UInt64, value); }
+    void WritePodMarker4(uint8_t tag, int64_t value) { WritePod(tag, FlatType::Int64, value); }
+    void WritePodMarker9(uint8_t tag, bool value) { WritePod(tag, FlatType::Bool, value); }
     void WriteSize(uint8_t tag, uint64_t value);
     void WriteSizeField(uint64_t count) { WriteSize(1, count); }  // of the elements that follow
-    void WritePodMarker4(uint8_t tag, int64_t value);
-    void WritePodMarker9(uint8_t tag, bool value);
 
     // Of more than 4 GiB they throw 0x15D0034.
-    void Write(uint8_t tag, std::string_view text);
+    void Write(uint8_t tag, std::string_view text) {
+        WriteBuffer(tag, FlatType::NarrowString, text.data(), text.size());
+    }
     void Write(uint8_t tag, std::u16string_view text);  // in UTF-8 only as far as a zero
-    void Write(uint8_t tag, const std::vector<uint8_t>& blob);
+    void Write(uint8_t tag, const std::vector<uint8_t>& blob) {
+        WriteBlobField(tag, blob.data(), blob.size());
+    }
     void Write(uint8_t tag, const Common::Error& error);
     void WriteBlobField(uint8_t tag, const void* data, size_t size) {
         WriteBuffer(tag, FlatType::Blob, data, size);
     }
-    void WriteBuffer(uint8_t tag, FlatType type, const void* data, size_t size);
+    void WriteBuffer(uint8_t tag, FlatType type, const void* data, size_t size) {
+        if (size > 0xFF || !has_plain_fields_) return WriteAnyBuffer(tag, type, data, size);
+        uint8_t* value = AddField(tag, uint8_t(type) | 0x20, 1 + size);
+        *value = size;
+        if (size) std::memcpy(value + 1, data, size);
+    }
     void WriteGuid(uint8_t tag, const Common::Guid& id) { WriteBlobField(tag, &id, sizeof id); }
     void WriteIdentifierField(uint8_t tag, const Common::Guid& id);  // a record with such a blob
     void WriteStringMap(const std::map<std::string, Common::String>& map);  // without a tag
@@ -86,14 +100,41 @@ public:
     std::vector<uint8_t> TakeResult();
 
 private:
-    uint8_t* Extend(size_t size);
-    uint8_t* AddField(uint8_t tag, uint8_t type, size_t size);
+    template <class T>
+    void WritePod(uint8_t tag, FlatType type, T value) {
+        std::memcpy(AddField(tag, uint8_t(type), sizeof value), &value, sizeof value);
+    }
+
+    // Gives the place for the value of a field.
+    uint8_t* AddField(uint8_t tag, uint8_t type, size_t size) {
+        if (!has_plain_fields_) return AddUncommonField(tag, type, size);
+        uint8_t* field = Extend(2 + size);
+        field[0] = tag;
+        field[1] = type | 0x80;
+        return field + 2;
+    }
+    uint8_t* AddUncommonField(uint8_t tag, uint8_t type, size_t size);
+    void WriteAnyBuffer(uint8_t tag, FlatType type, const void* data, size_t size);
+
+    uint8_t* Extend(size_t size) {
+        if (size_t(end_ - next_) < size) Grow(size);
+        return std::exchange(next_, next_ + size);
+    }
+    void Grow(size_t size);
+    void Clear();
+    std::span<const uint8_t> GetRecord() const;
 
     const uint8_t format_version_;
     const uint8_t content_version_;
     const uint32_t flags_;
-    std::vector<uint8_t> output_;  // longer than the record, so that it seldom grows
-    size_t size_ = 0;
+    const bool has_plain_fields_;  // those of format 3, with their tags, as nearly all records have
+
+    // The record begins in the object itself, where most records find room, and moves when it
+    // outgrows it.
+    std::array<uint8_t, 1000> small_;
+    std::vector<uint8_t> large_;
+    uint8_t* next_;
+    uint8_t* end_;
 };
 
 }  // namespace Serialization
