@@ -8,6 +8,13 @@
 
 namespace Common::Registry {
 
+String FileNaming::GetKeyName(const String& file_name) const {
+    const size_t length = prefix.size() + suffix.size();
+    const bool fits =
+        file_name.size() >= length && file_name.starts_with(prefix) && file_name.ends_with(suffix);
+    return fits ? file_name.substr(prefix.size(), file_name.size() - length) : file_name;
+}
+
 CommonDirItem::CommonDirItem(const DirInitializer& initializer)
     : folder_(OpenCurrentDirectory()->OpenDir(u'/' + initializer.path)),
       naming_(initializer.naming) {
@@ -23,22 +30,15 @@ public:
     void Next() override { entry_->Next(); }
     bool IsValid() override { return entry_ && entry_->IsOk(); }
 
-    String GetName() override {
-        const auto& [prefix, suffix] = item_.naming_;
-        const String& name = entry_->GetName();
-        const size_t length = prefix.size() + suffix.size();
-        const bool fits =
-            name.size() >= length && name.starts_with(prefix) && name.ends_with(suffix);
-        return fits ? name.substr(prefix.size(), name.size() - length) : name;
-    }
+    String GetName() override { return item_.naming_.GetKeyName(entry_->GetName()); }
 
     std::unique_ptr<Item> GetItem() override {
-        return std::make_unique<FileItem>(item_.folder_->OpenDir(u"."), entry_->GetName(),
-                                          GetName());
+        return std::make_unique<FileItem>(item_.folder_->OpenDir(u"."), item_.naming_,
+                                          entry_->GetName());
     }
 
     void Delete() override {
-        FileAccessor file(item_.folder_->OpenDir(u"."), entry_->GetName());
+        FileAccessor file(item_.folder_->OpenDir(u"."), item_.naming_, entry_->GetName());
         RunForKey(GetName(), [&] { file.Remove(); });
     }
 
@@ -72,7 +72,7 @@ std::unique_ptr<Item> CommonDirItem::CreateSubitem(Sort sort, const String& name
     String file_name = GetFileName(name);
     if (sort != Sort::KEY || file_name.empty())
         throw Error(Messages::RegistryNotSupported).With("Key", name);
-    auto key = std::make_unique<FileItem>(folder_->OpenDir(u"."), std::move(file_name), name);
+    auto key = std::make_unique<FileItem>(folder_->OpenDir(u"."), naming_, std::move(file_name));
     key->Create();
     return key;
 }

@@ -9,6 +9,9 @@ namespace Common::Registry {
 struct FileNaming {
     String prefix;
     String suffix;
+
+    // The whole name of a file that does not fit.
+    String GetKeyName(const String& file_name) const;
 };
 
 // A folder that is a key; the files in it are its subkeys.

@@ -1,10 +1,9 @@
 #include "core/registry/key_file.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
-
-#include <mutex>
 
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
@@ -12,20 +11,28 @@
 #include "core/file/file_name.h"
 #include "core/file/posix_file.h"
 #include "core/registry/merge.h"
+#include "core/text/case_mapping.h"
 #include "core/xml/xml_reader.h"
 #include "core/xml/xml_writer.h"
 
 namespace Common::Registry {
 namespace {
 
-// The locks of files belong to the process: they don't keep its threads apart, and all of them go
-// when it closes any descriptor of the file. So none of its threads loads while one saves. Not a
-// std::shared_mutex: loads that overlap could keep a save waiting without end.
-std::mutex g_key_files;
-
 constexpr char16_t kTemporarySuffix[] = u".tmp";
 
 int DescriptorOf(file_object& file) { return dynamic_cast<posix_file&>(file).GetDescriptor(); }
+
+// Waits until nobody else has the first byte locked. The lock belongs to the open file, not to the
+// process, so it keeps threads apart as well; and it keeps out those that belong to processes.
+void LockKeyFile(int descriptor, const std::string& path) {
+    struct flock first_byte = {};
+    first_byte.l_type = F_WRLCK;
+    first_byte.l_len = 1;
+    // Where there are no locks it must do without.
+    if (TEMP_FAILURE_RETRY(fcntl(descriptor, F_OFD_SETLKW, &first_byte)) != 0 &&
+        errno != EOPNOTSUPP)
+        throw MakeFileError(Messages::CannotLockFile, path);
+}
 
 std::unique_ptr<xml_tag> ReadXml(ri_file& file, const std::string& path) {
     if (file.GetSize() == 0 && file.IsOk()) return nullptr;
@@ -41,10 +48,12 @@ std::unique_ptr<xml_tag> ReadXml(ri_file& file, const std::string& path) {
 
 }  // namespace
 
-FileAccessor::FileAccessor(std::unique_ptr<rio_dir> folder, String file_name)
-    : folder_(std::move(folder)),
-      file_name_(std::move(file_name)),
-      path_(ToFileSystemName(folder_->GetDirPath() + file_name_)) {}
+FileAccessor::FileAccessor(std::unique_ptr<rio_dir> folder, FileNaming naming, String file_name)
+    : folder_(std::move(folder)), naming_(std::move(naming)), file_name_(std::move(file_name)) {}
+
+std::string FileAccessor::GetPath() const {
+    return ToFileSystemName(folder_->GetDirPath() + file_name_);
+}
 
 // Opens the file that has the name, for writers once it is locked; null when there is none.
 std::unique_ptr<ri_file> FileAccessor::Open(Access access) {
@@ -59,44 +68,68 @@ std::unique_ptr<ri_file> FileAccessor::Open(Access access) {
         }
         if (access == Access::Read) return file;
         const int descriptor = DescriptorOf(*file);
-        const Error error = DoLockFileHandle(descriptor, F_WRLCK, 0, 1, true);
-        // Where there are no locks it must do without.
-        if (error && error.GetCode() != Messages::NotSupported.code) throw error;
+        const std::string path = GetPath();
+        LockKeyFile(descriptor, path);
 
         struct stat opened, named;
-        if (fstat(descriptor, &opened) == 0 && stat(path_.c_str(), &named) == 0 &&
+        if (fstat(descriptor, &opened) == 0 && stat(path.c_str(), &named) == 0 &&
             opened.st_dev == named.st_dev && opened.st_ino == named.st_ino)
             return file;
     }
 }
 
+// A key that is missing may have come back in another spelling, which is then the one to open: of
+// two keys whose names differ only in case, each would hide the other.
 std::unique_ptr<ri_file> FileAccessor::OpenOrCreate() {
-    for (int tries_left = 10;; --tries_left) {
+    for (int tries = 0; tries < 100; ++tries) {
         if (auto file = Open(Access::Write)) return file;
+        // Nobody else creates a key here until this is closed.
+        const auto locked_folder = folder_->OpenI(u".", kShared);
+        if (locked_folder) TEMP_FAILURE_RETRY(flock(DescriptorOf(*locked_folder), LOCK_EX));
+        if (String found = FindAnySpelling(); !found.empty()) {
+            file_name_ = std::move(found);
+            continue;
+        }
         // Unlike Create, this cannot empty a file that another writer has put there meanwhile.
         folder_->CreateDeviceNode(file_name_, EntryType::File, 0644, 0, 0);
         const Error error = folder_->TakeError();
-        // What is always there, but never to be opened, is a link to nothing.
-        if (error.GetCode() != Messages::FileExists.code || tries_left == 0) ThrowIfError(error);
+        if (error.GetCode() != Messages::FileExists.code) ThrowIfError(error);
     }
+    // What is always there, but never to be opened, is a link to nothing.
+    throw Error(Messages::FileExists).With("path", GetPath());
+}
+
+// The name of the file whose key has our name in any case; empty without one.
+String FileAccessor::FindAnySpelling() const {
+    const auto to_upper_case = [](String name) {
+        ToUpperCase(name);
+        return name;
+    };
+    const String wanted = to_upper_case(GetKeyName());
+    const auto entry = folder_->GetIterator();
+    for (; entry && entry->IsOk(); entry->Next())
+        if (to_upper_case(naming_.GetKeyName(entry->GetName())) == wanted) return entry->GetName();
+    return {};
 }
 
 std::unique_ptr<xml_tag> FileAccessor::Load() {
-    const std::lock_guard lock(g_key_files);
     const auto file = Open(Access::Read);
-    return file ? ReadXml(*file, path_) : nullptr;
+    return file ? ReadXml(*file, GetPath()) : nullptr;
 }
 
 void FileAccessor::Save(const Update& update) {
     // Folders show it as a key, but another writer may be about to give it the name of its own.
     if (file_name_.ends_with(kTemporarySuffix)) throw Error(Messages::RegistryNotSupported);
-    const std::lock_guard lock(g_key_files);
-    const auto file = OpenOrCreate();
-    const auto document = ReadXml(*file, path_);
+    auto file = Open(Access::Write);
+    if (!file && update(nullptr)) file = OpenOrCreate();
+    if (!file) return;
+    const auto document = ReadXml(*file, GetPath());
     if (document && document->Name != kRegistryTag)
-        throw Error(Messages::FileCorrupted).With("path", path_).With("tag", document->Name);
+        throw Error(Messages::FileCorrupted).With("path", GetPath()).With("tag", document->Name);
+    const auto updated = update(document.get());
+    if (!updated) return;
     try {
-        Replace(*update(document.get()), DescriptorOf(*file));
+        Replace(*updated, DescriptorOf(*file));
     } catch (...) {
         if (!document) folder_->Remove(file_name_);  // the key was not there before
         throw;
@@ -118,7 +151,7 @@ void FileAccessor::Replace(const xml_tag& document, int old_descriptor) {
             (fchown(descriptor, old.st_uid, old.st_gid) != 0 &&
              fchown(descriptor, -1, old.st_gid) != 0) ||
             fchmod(descriptor, old.st_mode & 07777) != 0)
-            throw MakeFileError(Messages::CannotWriteFile, path_);
+            throw MakeFileError(Messages::CannotWriteFile, GetPath());
 
         SaveXml(&document, *file, XML_SAVE_INDENT | XML_SAVE_BOM);
         ThrowIfError(file->TakeError());
@@ -134,7 +167,6 @@ void FileAccessor::Replace(const xml_tag& document, int old_descriptor) {
 }
 
 void FileAccessor::Remove() {
-    const std::lock_guard lock(g_key_files);
     const auto file = Open(Access::Write);  // a save that is under way would bring it back
     if (!file) {
         // Another writer may be creating it right now. All that may be removed is a link to
@@ -147,10 +179,10 @@ void FileAccessor::Remove() {
     if (error.GetCode() != Messages::FileNotFound.code) ThrowIfError(error);
 }
 
-FileItem::FileItem(std::unique_ptr<rio_dir> folder, String file_name, String name)
-    : name_(std::move(name)), file_(std::move(folder), std::move(file_name)) {
-    document_.current = RunForKey(name_, [&] { return file_.Load(); });
-    if (!document_.current) document_.current = MakeNamedTag(kRegistryTag, name_);
+FileItem::FileItem(std::unique_ptr<rio_dir> folder, FileNaming naming, String file_name)
+    : file_(std::move(folder), std::move(naming), std::move(file_name)) {
+    document_.current = RunForKey(file_.GetKeyName(), [&] { return file_.Load(); });
+    if (!document_.current) document_.current = MakeNamedTag(kRegistryTag, file_.GetKeyName());
 }
 
 FileItem::~FileItem() {
@@ -158,20 +190,25 @@ FileItem::~FileItem() {
 }
 
 void FileItem::Create() {
-    document_.Change();
-    Save();
+    const auto make_empty = [&](const xml_tag* on_disk) {
+        return on_disk ? nullptr : MakeNamedTag(kRegistryTag, file_.GetKeyName());
+    };
+    RunForKey(file_.GetKeyName(), [&] { file_.Save(make_empty); });
 }
 
 void FileItem::Save() {
     if (!document_.original) return;
     const auto merge = [&](const xml_tag* on_disk) {
-        auto merged = MakeNamedTag(kRegistryTag, name_);
+        auto merged = MakeNamedTag(kRegistryTag, file_.GetKeyName());
         MergeXml(document_, on_disk, *merged);
+        // A key that another writer removed comes back only with what was set in it since.
+        if (!on_disk && merged->Children.empty()) merged.reset();
         return merged;
     };
-    RunForKey(name_, [&] { file_.Save(merge); });
+    RunForKey(file_.GetKeyName(), [&] { file_.Save(merge); });
     document_.original.reset();
     document_.written.clear();
+    document_.removed.clear();
 }
 
 }  // namespace Common::Registry

@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "core/file/dir.h"
+#include "core/registry/dir_item.h"
 #include "core/registry/tag_item.h"
 
 namespace Common::Registry {
@@ -16,13 +16,15 @@ namespace Common::Registry {
 // Failures are thrown; then the file is as it was.
 class FileAccessor {
 public:
-    FileAccessor(std::unique_ptr<rio_dir> folder, String file_name);
+    FileAccessor(std::unique_ptr<rio_dir> folder, FileNaming naming, String file_name);
+
+    String GetKeyName() const { return naming_.GetKeyName(file_name_); }
 
     // Null for an empty file and for none.
     std::unique_ptr<xml_tag> Load();
 
-    // Replaces the document by what `update` makes of it, null standing for none. A file that is
-    // no key file stays what it is.
+    // Replaces the document, null for none, by what `update` makes of it; null leaves all as it is.
+    // A file that is no key file stays what it is, too.
     using Update = std::function<std::unique_ptr<xml_tag>(const xml_tag* document)>;
     void Save(const Update& update);
 
@@ -32,11 +34,13 @@ private:
     enum class Access { Read, Write };
     std::unique_ptr<ri_file> Open(Access access);
     std::unique_ptr<ri_file> OpenOrCreate();
+    String FindAnySpelling() const;
     void Replace(const xml_tag& document, int old_descriptor);
+    std::string GetPath() const;
 
     const std::unique_ptr<rio_dir> folder_;
-    const String file_name_;
-    const std::string path_;
+    const FileNaming naming_;
+    String file_name_;
 };
 
 // Gives what the operation on a key's file gives. An error names the key.
@@ -54,7 +58,7 @@ auto RunForKey(const String& name, Operation operation) {
 // failure can only be traced.
 class FileItem final : public Item {
 public:
-    FileItem(std::unique_ptr<rio_dir> folder, String file_name, String name);
+    FileItem(std::unique_ptr<rio_dir> folder, FileNaming naming, String file_name);
     ~FileItem() override;
 
     void Create();  // writes the file if there is none
@@ -69,7 +73,6 @@ public:
 private:
     TagItem GetRoot() { return {*document_.current, document_}; }
 
-    const String name_;
     FileAccessor file_;
     KeyDocument document_;
 };

@@ -2,6 +2,13 @@
 
 namespace Common::Registry {
 
+void Node::Release(std::shared_ptr<Node>& node) {
+    auto root = node;  // has the mutex, and outlives the lock
+    while (root->Parent) root = root->Parent;
+    const std::lock_guard lock(root->mutex_);
+    node.reset();
+}
+
 // Null when nobody holds the child, and for one that was deleted, even if it is there anew.
 std::shared_ptr<Node> Node::GetChild(const Children::key_type& id) const {
     const auto entry = children_.find(id);

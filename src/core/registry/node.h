@@ -11,12 +11,16 @@ namespace Common::Registry {
 // A key or value that somebody holds. All who hold it share its node, and with that its item, so a
 // key file is loaded once; and all see it when the entry is deleted. A node keeps those above it.
 //
-// The nodes of a registry have one mutex, to be held around every call but the release of a node.
+// The nodes of a registry have one mutex, to be held around every call.
 class Node : public std::enable_shared_from_this<Node> {
 public:
     explicit Node(std::unique_ptr<Item> root) : item_(std::move(root)) {}
     Node(std::shared_ptr<Node> parent, String name, std::unique_ptr<Item> item)
         : Name(std::move(name)), Parent(std::move(parent)), item_(std::move(item)) {}
+
+    // Lets go of a node, under the mutex: when it was the last one to hold a key file, nobody can
+    // open the key before it is saved. Otherwise that could undo what the other one saves.
+    static void Release(std::shared_ptr<Node>& node);
 
     std::mutex& GetMutex() { return Parent ? Parent->GetMutex() : mutex_; }
 

@@ -79,6 +79,8 @@ constexpr Sort kSortOf = std::is_same_v<Entry, RegValue> ? Sort::VALUE : Sort::K
 
 }  // namespace
 
+RegValue::~RegValue() { Node::Release(node_); }
+
 const String& RegValue::GetName() const { return node_->Name; }
 
 Error RegValue::GetValue(RegistryValue& value) const {
@@ -96,7 +98,10 @@ RegKey::Iterator<Entry>::Iterator(std::shared_ptr<Node> node, std::unique_ptr<It
 }
 
 template <class Entry>
-RegKey::Iterator<Entry>::~Iterator() = default;
+RegKey::Iterator<Entry>::~Iterator() {
+    entry_.reset();
+    Node::Release(node_);
+}
 
 template <class Entry>
 void RegKey::Iterator<Entry>::SkipOthers() {
@@ -132,6 +137,8 @@ std::unique_ptr<Entry> RegKey::Iterator<Entry>::OpenCurrent() const {
 
 template class RegKey::Iterator<RegKey>;
 template class RegKey::Iterator<RegValue>;
+
+RegKey::~RegKey() { Node::Release(node_); }
 
 const String& RegKey::GetName() const { return node_->Name; }
 

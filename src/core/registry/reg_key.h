@@ -21,13 +21,14 @@ class Node;
 class RegValue {
 public:
     explicit RegValue(std::shared_ptr<Registry::Node> node) : node_(std::move(node)) {}
+    ~RegValue();
 
     const String& GetName() const;
     Error GetValue(RegistryValue& value) const;
     Error SetValue(const RegistryValue& value);
 
 private:
-    const std::shared_ptr<Registry::Node> node_;
+    std::shared_ptr<Registry::Node> node_;
 };
 
 class RegKey {
@@ -47,13 +48,14 @@ public:
     private:
         void SkipOthers();
 
-        const std::shared_ptr<Registry::Node> node_;
-        const std::unique_ptr<Registry::ItemIterator> entry_;
+        std::shared_ptr<Registry::Node> node_;
+        std::unique_ptr<Registry::ItemIterator> entry_;
     };
     using KeyIterator = Iterator<RegKey>;
     using ValueIterator = Iterator<RegValue>;
 
     explicit RegKey(std::shared_ptr<Registry::Node> node) : node_(std::move(node)) {}
+    ~RegKey();
 
     const String& GetName() const;
 
@@ -76,7 +78,7 @@ private:
     template <class Entry>
     std::unique_ptr<Iterator<Entry>> GetIterator() const;
 
-    const std::shared_ptr<Registry::Node> node_;
+    std::shared_ptr<Registry::Node> node_;
 };
 
 }  // namespace Common

@@ -34,7 +34,7 @@ public:
     }
     void Delete() override {
         document_.Change();
-        tag_.RemoveChild(&GetTag());
+        document_.removed.push_back(tag_.RemoveChild(&GetTag()));
     }
 
 private:

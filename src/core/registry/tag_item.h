@@ -30,6 +30,8 @@ struct KeyDocument {
     std::unique_ptr<xml_tag> current;
     std::unique_ptr<xml_tag> original;  // before the first change; null without one
     std::set<const xml_tag*> written;   // the values that were set
+    // Kept until the document is saved: a new value could get an address that is in `written`.
+    std::vector<std::unique_ptr<xml_tag>> removed;
 };
 
 // An element of a key file: the root or a "key" as a key, a "value" as a value.

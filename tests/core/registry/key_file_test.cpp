@@ -4,8 +4,10 @@
 #include <sys/mman.h>
 #include <sys/resource.h>
 
+#include <barrier>
 #include <chrono>
 #include <fstream>
+#include <future>
 #include <random>
 #include <thread>
 
@@ -16,6 +18,7 @@ namespace {
 
 using testing::HasSubstr;
 using Clock = std::chrono::steady_clock;
+constexpr auto kMoment = std::chrono::milliseconds(100);
 
 class KeyFile : public RegistryFolder {
 protected:
@@ -135,10 +138,39 @@ TEST_F(KeyFile, IsSavedWithItsLastHandle) {
 }
 
 // Locks that keep readers waiting would also let readers, who may be many, keep a save waiting.
-TEST_F(KeyFile, IsReadWhileAnotherProcessSaves) {
+TEST_F(KeyFile, HoldsUpNobodyElseWhileItWaitsToBeSaved) {
     ASSERT_FALSE(Write(u"Net", u"x", u"1"));
-    const ForeignLock save(path_ + "/Net.config");
-    EXPECT_EQ(Read(u"Net", u"x"), RegistryValue(u"1"));
+    auto foreign_save = std::make_unique<ForeignLock>(path_ + "/Net.config");
+    auto save = std::async([&] { return Write(u"Net", u"x", u"2"); });
+    EXPECT_EQ(save.wait_for(kMoment), std::future_status::timeout);
+    auto others = std::async([&] {
+        EXPECT_EQ(Read(u"Net", u"x"), RegistryValue(u"1"));
+        EXPECT_FALSE(Write(u"Other", u"x", u"1"));
+    });
+    EXPECT_EQ(others.wait_for(100 * kMoment), std::future_status::ready);
+    foreign_save.reset();
+    EXPECT_FALSE(save.get());
+    EXPECT_EQ(Read(u"Net", u"x"), RegistryValue(u"2"));
+}
+
+TEST_F(KeyFile, IsSavedBeforeItIsOpenedAgain) {
+    const auto product = OpenKey();
+    std::unique_ptr<RegKey> key, again;
+    std::unique_ptr<RegValue> value;
+    ASSERT_FALSE(product->CreateSubkey(u"Net", key));
+    ASSERT_FALSE(key->CreateValue(u"x", value));
+    ASSERT_FALSE(value->SetValue(u"1"));
+    key.reset();
+    auto foreign_save = std::make_unique<ForeignLock>(path_ + "/Net.config");
+    auto release = std::async([&] { value.reset(); });
+    EXPECT_EQ(release.wait_for(kMoment), std::future_status::timeout);
+    auto open = std::async([&] { return product->OpenSubkey(u"Net", again); });
+    open.wait_for(kMoment);
+    foreign_save.reset();
+    ASSERT_FALSE(open.get());
+    RegistryValue content;
+    EXPECT_FALSE(ReadKeyValue(*again, u"x", content));
+    EXPECT_EQ(content, RegistryValue(u"1"));
 }
 
 // One writer holds the key while another one works on it.
@@ -204,6 +236,59 @@ TEST_F(KeyFile, KeepsWhatAnotherWriterSetWhenAValueIsOnlyCreated) {
     EXPECT_FALSE(key->Save());
     EXPECT_EQ(Read(u"Net", u"x"), RegistryValue(u"set"));
     EXPECT_EQ(Read(u"Net", u"new"), RegistryValue(u""));
+}
+
+// A new value may even lie where one was that could not be saved.
+TEST_F(KeyFile, ForgetsASetValueThatIsDeleted) {
+    std::unique_ptr<RegKey> key;
+    std::unique_ptr<RegValue> value;
+    ASSERT_FALSE(OpenKey()->CreateSubkey(u"Net", key));
+    ASSERT_FALSE(key->CreateValue(u"deleted", value));
+    ASSERT_FALSE(value->SetValue(u"1"));
+    const char16_t* const names[] = {u"a", u"b", u"c", u"d", u"e", u"f", u"g", u"h"};
+    Shell("mkdir Net.config.tmp");
+    EXPECT_TRUE(key->DeleteValue(u"deleted"));
+    Shell("rmdir Net.config.tmp");
+    for (const char16_t* name : names) EXPECT_FALSE(key->CreateValue(name, value));
+    for (const char16_t* name : names) ASSERT_FALSE(Write(u"Net", name, u"set"));
+    EXPECT_FALSE(key->Save());
+    for (const char16_t* name : names) EXPECT_EQ(Read(u"Net", name), RegistryValue(u"set"));
+}
+
+TEST_F(KeyFile, ComesBackOnlyWithWhatIsSetInIt) {
+    std::unique_ptr<RegKey> key;
+    ASSERT_FALSE(OpenKey()->CreateSubkey(u"Net", key));
+    ASSERT_FALSE(WriteKeyValue(*key, u"old", u"1"));
+    ASSERT_FALSE(OpenKey()->DeleteSubkey(u"Net"));
+    EXPECT_FALSE(key->DeleteValue(u"old"));
+    EXPECT_EQ(Shell("ls"), "");
+
+    EXPECT_FALSE(WriteKeyValue(*key, u"x", u"1"));
+    EXPECT_EQ(Shell("ls"), "Net.config\n");
+    ASSERT_FALSE(OpenKey()->DeleteSubkey(u"Net"));
+    ASSERT_FALSE(Write(u"NET", u"y", u"2"));
+    EXPECT_FALSE(WriteKeyValue(*key, u"x", u"3"));
+    EXPECT_EQ(Shell("ls"), "NET.config\n") << "which another Net.config would hide";
+    EXPECT_EQ(Read(u"Net", u"x"), RegistryValue(u"3"));
+    EXPECT_EQ(Read(u"Net", u"y"), RegistryValue(u"2"));
+}
+
+TEST_F(KeyFile, IsOneForAllWhoCreateItInAnyCase) {
+    constexpr int kKeys = 50;
+    std::barrier start(2);
+    const auto create = [&](const String& name) {
+        for (int i = 0; i < kKeys; ++i) {
+            start.arrive_and_wait();
+            EXPECT_FALSE(Write(Format(u"{0} {1}", name, i), name, u"1"));
+        }
+    };
+    std::thread other(create, u"NET");
+    create(u"Net");
+    other.join();
+    EXPECT_EQ(Shell("ls | wc -l"), "50\n");
+    for (int i = 0; i < kKeys; ++i)
+        for (const char16_t* name : {u"Net", u"NET"})
+            EXPECT_EQ(Read(Format(u"net {0}", i), name), RegistryValue(u"1"));
 }
 
 TEST_F(KeyFile, ReportsAFailureToAllWhoSaveOneKey) {
