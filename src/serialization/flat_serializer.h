@@ -109,9 +109,9 @@ private:
     uint8_t* AddField(uint8_t tag, uint8_t type, size_t size) {
         if (!has_plain_fields_) return AddUncommonField(tag, type, size);
         uint8_t* field = Extend(2 + size);
-        field[0] = tag;
-        field[1] = type | 0x80;
-        return field + 2;
+        const uint16_t head = tag | (type | 0x80) << 8;
+        std::memcpy(field, &head, sizeof head);
+        return field + sizeof head;
     }
     uint8_t* AddUncommonField(uint8_t tag, uint8_t type, size_t size);
     void WriteAnyBuffer(uint8_t tag, FlatType type, const void* data, size_t size);
