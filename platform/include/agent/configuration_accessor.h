@@ -1,0 +1,15 @@
+#pragma once
+
+#include "dto/agent_configuration.h"
+
+namespace Msp::Agent {
+
+constexpr uint32_t kConfigurationAccessorId = 594;
+
+class ConfigurationAccessor {
+public:
+    virtual ~ConfigurationAccessor() = default;
+    virtual Dto::Configuration GetConfiguration() = 0;  // a copy for the caller
+};
+
+}  // namespace Msp::Agent

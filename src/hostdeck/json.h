@@ -1,0 +1,36 @@
+#pragma once
+
+#include <json/value.h>
+
+#include <string>
+#include <string_view>
+
+// What the add-on's messages need beyond jsoncpp. Texts are UTF-8.
+namespace VizOdiziv::Hostdeck {
+
+// False for a text that is no JSON, and for one nested deeper than 100 levels: it may come from
+// people who mean harm, and whoever walks a value recurses. Comments are skipped.
+bool ParseJson(std::string_view text, Json::Value& value);
+
+// On one line, or indented for people; a line feed ends both. Members are sorted by their names.
+// Strings that aren't UTF-8 are written as if each byte was a character.
+std::string WriteJson(const Json::Value& value);
+std::string WriteStyledJson(const Json::Value& value);
+
+// A member of an object. One that is missing is null; what is no object has none.
+const Json::Value& GetMember(const Json::Value& object, const char* name);
+bool HasMember(const Json::Value& object, const char* name);
+
+// Conversions of values that others chose. Null is "" and false. A number, an array or an object is
+// no text and throws Json::LogicError, as jsoncpp does for what is no number. What isn't empty or
+// zero is true.
+std::string ToText(const Json::Value& value);
+bool ToBool(const Json::Value& value);
+
+// What may be traced of a value: passwords, tokens and the like are "<hidden>", whether a member or
+// a header has their name or a URI holds them ("smb://user:password@server").
+bool IsSecretName(std::string_view name);
+Json::Value HideSecrets(const Json::Value& value);
+std::string HideSecretsInUris(std::string text);
+
+}  // namespace VizOdiziv::Hostdeck

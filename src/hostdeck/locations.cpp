@@ -1,0 +1,98 @@
+#include "hostdeck/locations.h"
+
+#include <algorithm>
+
+#include "core/common/error.h"
+#include "core/file/os_path.h"
+#include "core/text/string_utils.h"
+#include "hostdeck/messages.h"
+#include "io/uri_parsing.h"
+
+namespace VizOdiziv::Hostdeck {
+
+using Common::String;
+
+namespace {
+
+constexpr std::u16string_view kSmb = u"smb://";
+
+// A text that is no URI is none of an online storage.
+bool IsOnline(const String& location) {
+    try {
+        return IsOnlineStorageUri(location);
+    } catch (const Common::Error&) {
+        return false;
+    }
+}
+
+// "server/share/folder/", in one case and with one kind of separator.
+String MakeComparableShare(String path) {
+    path.erase(0, path.starts_with(kSmb) ? kSmb.size() : IsNetworkPath(path) ? 2 : 0);
+    std::ranges::replace(path, u'\\', u'/');
+    if (!path.ends_with(u'/')) path += u'/';
+    return Common::ToUpper(std::move(path));
+}
+
+}  // namespace
+
+bool IsNetworkPath(const String& location) {
+    return location.starts_with(u"\\\\") || location.starts_with(u"//");
+}
+
+bool IsKnownLocation(const String& location) {
+    return IsOnline(location) || location.starts_with(u'/') || location.starts_with(u"nfs://") ||
+           location.starts_with(kSmb) || IsNetworkPath(location);
+}
+
+const char* GetLocationKind(const String& location) {
+    if (IsOnline(location)) return "online";
+    return location.starts_with(u'/') && !IsNetworkPath(location) ? "local_folder" : "unknown";
+}
+
+String LocationToMountPath(const String& location) {
+    if (IsOnline(location))
+        return u'/' + GetOnlineComputerName(location) + u'/' + GetOnlineStreamName(location);
+    return IsNetworkPath(location) ? String(kSmb) + location.substr(2) : location;
+}
+
+bool IsPathInLocation(const String& location, const String& path) {
+    if (location.empty()) return false;
+    if (!location.starts_with(kSmb) && !IsNetworkPath(location)) return path.starts_with(location);
+    return MakeComparableShare(path).starts_with(MakeComparableShare(location));
+}
+
+String SliceNameToAccountName(const String& slice, Common::Here here) {
+    const OnlineAccountInfo account = GetOnlineAccountInfo(slice);
+    if (account.AuthProtoVersion != 0 || account.Account.find_first_of(u"/\\") != String::npos)
+        throw Common::Error(Common::RaisedText(Messages::SystemError, here));
+    return account.Account;
+}
+
+String GetCertificatePath(const String& slice) {
+    String folder = Common::QueryDirectoryFullPathByID(Common::KnownDirectory::ProductState);
+    for (const char16_t* name : {u"Tessarine", u"OnlineBackup", u"Default"})
+        folder = Common::JoinPath(folder, name);
+    return Common::JoinPath(folder, SliceNameToAccountName(slice) + u".crt");
+}
+
+void RecoveryPointLocations::WriteTo(Json::Value& result) const {
+    Json::Value all(Json::arrayValue);
+    Json::Value locations(Json::arrayValue);
+    for (const auto& [id, location] : locations_) {
+        Json::Value points(Json::arrayValue);
+        for (const int64_t point : location.points) {
+            points.append(Json::Int64{point});
+            all.append(Json::Int64{point});
+        }
+        Json::Value entry;
+        entry["id"] = Common::Utf8FromUtf16(id);
+        entry["name"] = Common::Utf8FromUtf16(location.name);
+        entry["type"] = location.kind;
+        entry["recoveryPoints"] = points;
+        locations.append(entry);
+    }
+    result["recoveryPoints"] = all;
+    result["locations"] = locations;
+}
+
+}  // namespace VizOdiziv::Hostdeck

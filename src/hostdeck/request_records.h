@@ -1,0 +1,105 @@
+#pragma once
+
+#include <json/value.h>
+
+#include <set>
+#include <vector>
+
+#include "por/const_unit.h"
+
+// What the requests carry, and what the operations of the add-on hand to one another. Texts are
+// UTF-8 unless they are Common::String.
+namespace VizOdiziv::Hostdeck {
+
+// Parameters of requests. A missing one is 0, false, "" or null.
+int64_t GetRecoveryPoint(const Json::Value& params);  // a backup, by the time of its creation
+bool GetIsEnabled(const Json::Value& params);
+bool GetSearchByPrePost(const Json::Value& params);
+const Json::Value& GetPlan(const Json::Value& params);
+const Json::Value& GetPanelType(const Json::Value& params);
+
+// A backup by its URI, and the password of its archive.
+struct SliceOptions {
+    std::string Uri;
+    std::string Password;
+};
+SliceOptions ReadSliceOptions(const Json::Value& params);
+
+// A user of the cloud account.
+struct CloudUserInfo {
+    static constexpr int32_t kNotGiven = -1000;
+
+    int32_t NotificationsBackup = kNotGiven;
+    int32_t NotificationsManagement = kNotGiven;
+    int32_t Privileged = kNotGiven;
+    std::string Email;
+    std::string Login;
+    std::string FirstName;
+    std::string LastName;
+    std::string Uuid;
+};
+CloudUserInfo ParseCloudUserInfo(const Json::Value& user);
+
+// A protection plan that is to be created or changed.
+struct BackupPlanRequest {
+    bool UsesPassword() const;  // for the archive
+    bool IsEmpty() const { return Name.empty() && Plan.empty(); }
+    void AppendNameSuffix(const std::string& suffix) { Name += '-' + suffix; }
+
+    std::string Name = "hostdeck";
+    Json::Value Plan;
+    std::string PanelType;
+};
+
+// A machine or container that is to be recovered from a backup.
+struct RecoverRequest {
+    std::string BackupId;
+    std::string ResourceId;
+    Common::String ArchivePassword;
+    bool IsContainer = false;
+    Common::String StorageUser;
+    Common::String StoragePassword;
+};
+
+// The state of a resource's backups.
+class BackupInfo {
+public:
+    static constexpr int32_t kUnknown = -1, kSucceeded = 0, kRunning = 1, kFailed = 2;
+
+    bool IsInProgress() const {
+        return Status == kRunning || (!LastBackup && Status == kUnknown && NextBackup);
+    }
+    void RecordResult(const Common::Error& error);  // of the last one; a running one stays so
+    void Reset();                                   // all but the name and the error
+
+    int32_t Status = kUnknown;
+    int64_t LastBackup = 0;  // 0: none
+    int64_t NextBackup = 0;
+    Common::String Name;
+    Common::Error LastError;
+};
+
+// What the management server tells of a plan.
+struct BackupPlanInfoRecord {
+    std::string Id;
+    std::string Name;
+    Json::Value Schedule;
+    Json::Value Cleanup;
+    Json::Value Encryption;
+};
+
+// ---- Rows of the catalogue
+
+// The first row whose backup was created at that time; none gives one without a unit.
+Por::ConstUnit FindItemByCreationTime(const std::vector<Por::ConstUnit>& rows, int64_t time);
+
+// Lists like "Attributes"."MetaInformation" hold pairs of texts, "first" and "second". The value of
+// a key is empty when it isn't there.
+Common::String GetMetaValue(const Por::ConstUnit& pairs, const Common::String& key);
+bool HasMetaPair(const Por::ConstUnit& pairs, const Common::String& key,
+                 const Common::String& value);
+
+// Whether one of the applications is a panel that the add-on knows, to the letter.
+bool HasSupportedPanel(const std::set<std::string>& applications);
+
+}  // namespace VizOdiziv::Hostdeck

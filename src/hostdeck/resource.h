@@ -1,0 +1,27 @@
+#pragma once
+
+#include <string>
+
+#include "core/common/guid.h"
+
+namespace VizOdiziv::Hostdeck {
+
+// What a request is for: the machine, or one of its containers. Texts are UTF-8.
+struct HostdeckResource {
+    std::string InstanceId;  // the key in the agent's catalogue: a GUID in capitals
+    std::string Name;        // the container's id; "0" for the machine
+    std::string Id;          // on the management server
+    bool IsContainer;
+};
+
+inline HostdeckResource MakeHostResource(const Common::Guid& instance,
+                                         const Common::Guid& machine) {
+    return {instance.ToString(), "0",
+            "phm." + instance.ToString() + "@" + machine.ToString() + ".disks", false};
+}
+
+inline HostdeckResource MakePcsResource(const std::string& uuid, const std::string& container) {
+    return {uuid, container, "vm." + uuid + "@5D37EB9E-61CE-49C0-B973-CF8EF7739F63", true};
+}
+
+}  // namespace VizOdiziv::Hostdeck

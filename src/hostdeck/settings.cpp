@@ -1,0 +1,137 @@
+#include "hostdeck/settings.h"
+
+#include "agent/configuration_accessor.h"
+#include "core/common/component_registry.h"
+#include "core/common/exception.h"
+#include "core/common/tracing.h"
+#include "core/file/os_path.h"
+#include "core/process/command.h"
+#include "core/registry/registry.h"
+#include "hostdeck/locations.h"
+#include "hostdeck/messages.h"
+#include "service/protected_value.h"
+
+namespace VizOdiziv::Hostdeck {
+
+using Common::Error;
+using Common::String;
+
+namespace {
+
+constexpr uint32_t kClientCredentials = 14;  // their type in the protected storage
+
+String GetSettingsKey(const String& subkey = {}) {
+    const String key = Common::Format(Messages::SettingsKey);
+    return subkey.empty() ? key : key + u'\\' + subkey;
+}
+
+Error GetKey(const String& key, const String& name, String& value) {
+    const Error error = Common::RegistryReadValue(Common::HKEY_LOCAL_MACHINE, key, name, value);
+    if (error)
+        Common::TraceErrorAtLevel2(Error(Messages::CannotReadSetting, name, key).AddReason(error));
+    return error;
+}
+
+Error SetKey(const String& key, const String& name, const String& value) {
+    const Error error = Common::WriteRegistryValue(Common::HKEY_LOCAL_MACHINE, key, name,
+                                                   Common::RegistryValue(value));
+    if (error)
+        Common::TraceErrorAtLevel4(
+            Error(Messages::CannotWriteSetting, value, name, key).AddReason(error));
+    return error;
+}
+
+// The switch, which gets its default where it is missing. Nothing when that can't be written.
+template <class Default>
+std::optional<bool> GetSwitch(const char16_t* name, Default get_default) {
+    const String key = GetSettingsKey(u"Hostdeck");
+    String text;
+    if (!GetKey(key, name, text)) return text == u"Yes";
+    const bool value = get_default();
+    if (SetKey(key, name, value ? u"Yes" : u"No")) return std::nullopt;
+    return value;
+}
+
+bool IsEnabledByDefault() {
+    const auto is_there = [](const char* folder) {
+        return Common::DirectoryExist(Common::Utf16FromUtf8(folder));
+    };
+    if (IsParallelsServer()) {
+        Common::TraceTextAtLevel1(u"PARALLELS_SERVER DETECTED");
+        return true;
+    }
+    const bool has_folders = is_there(kExchangeInFolder) && is_there(kExchangeOutFolder);
+    Common::TraceTextAtLevel1(has_folders ? u"HOSTDECK ENABLED" : u"HOSTDECK DISABLED");
+    return has_folders;
+}
+
+Common::Guid GetMachineManagerId(const char16_t* name) {
+    String text;
+    Common::ThrowIfError(GetKey(GetSettingsKey(u"MachineManager"), name, text));
+    return Common::ParseGuidOrNull(text);
+}
+
+std::string LoadProtectedValue(Core::ComponentContainer& components, const char16_t* name) {
+    return AccessManagement::CallWithProtectedStorageError(
+        AccessManagement::GetProfileAccess(components), kClientCredentials, name);
+}
+
+}  // namespace
+
+bool AddonSettings::Update() {
+    const auto off = [] { return false; };
+    const auto enabled = GetSwitch(u"EnableHostdeck", IsEnabledByDefault);
+    if (!enabled) return false;
+    const auto backup_for_all = GetSwitch(u"EnableBackupForAll", off);
+    if (!backup_for_all) return false;
+    backup_for_all_ = *backup_for_all;
+    const auto run_backup_for_all = GetSwitch(u"RunBackupForAll", off);
+    if (!run_backup_for_all) return false;
+    run_backup_for_all_ = *run_backup_for_all;
+    return *enabled;
+}
+
+bool IsParallelsServer() {
+    std::string output;
+    const int code = Common::RunCommandCaptureOutput(output, "prlctl --version");
+    if (code == 0) return output.find("prlctl version") != output.npos;
+    Common::TraceTextAtLevel1(
+        u"Hostdeck: TaskManager::IsItParallelsServer: error inprlctl --version. retcode={0} "
+        u"output={1}",
+        code, output);
+    return false;
+}
+
+String GetInstallDirectory() {
+    String path;
+    return GetKey(GetSettingsKey(), u"KVDDirPath", path) ? u"/usr/lib/Quorvan/Tessarine/" : path;
+}
+
+Common::Guid GetMachineManagerInstanceId() { return GetMachineManagerId(u"InstanceID"); }
+Common::Guid GetCurrentMachineId() { return GetMachineManagerId(u"KVDCurrentMachineID"); }
+
+FesAddress GetFesConfiguration(const String& slice) {
+    const String key =
+        GetSettingsKey(u"OnlineBackup\\FesAddressCache\\Default\\") + SliceNameToAccountName(slice);
+    String address;
+    Common::ThrowIfError(GetKey(key, u"FesUri", address));
+    const size_t colon = address.find(u':');
+    if (colon == String::npos) throw Error(Messages::WrongFesUri, address);
+    return {address.substr(0, colon), address.substr(colon + 1)};
+}
+
+Msp::Agent::Dto::Configuration GetAgentConfiguration(Core::ComponentContainer& components) {
+    return Common::GetComponentByType<Msp::Agent::ConfigurationAccessor>(
+               components, Msp::Agent::kConfigurationAccessorId)
+        .GetConfiguration();
+}
+
+std::string LoadClientIDHostdeck(Core::ComponentContainer& components) {
+    return LoadProtectedValue(components, u"ServiceAccountClientIDHostdeck");
+}
+
+std::string LoadSecretIDHostdeck(Core::ComponentContainer& components) {
+    return LoadProtectedValue(components, u"ServiceAccountClientSecretHostdeck");
+}
+
+}  // namespace VizOdiziv::Hostdeck

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <atomic>
+
+#include "agent/component.h"
+#include "core/common/guid.h"
+#include "dto/agent_configuration.h"
+
+// What the add-on reads of the machine and of the agent's settings.
+namespace VizOdiziv::Hostdeck {
+
+// Where panels put their requests and find the answers; in a container, below its root.
+inline constexpr char kExchangeInFolder[] = "/var/lib/Quorvan/AgentCommData/kvd-comm/in";
+inline constexpr char kExchangeOutFolder[] = "/var/lib/Quorvan/AgentCommData/kvd-comm/out";
+
+// The switches, "Yes" or "No" in the registry. One thread reads them there, any may ask.
+class AddonSettings {
+public:
+    // Reads all three and writes the default of what is missing. False when the add-on is switched
+    // off, or when a default can't be written.
+    bool Update();
+
+    bool IsBackupForAllEnabled() const { return backup_for_all_; }
+    bool IsRunBackupForAllEnabled() const { return run_backup_for_all_; }
+
+private:
+    std::atomic<bool> backup_for_all_ = false;
+    std::atomic<bool> run_backup_for_all_ = false;
+};
+
+// Whether this machine has Virtuozzo containers.
+bool IsParallelsServer();
+
+Common::String GetInstallDirectory();  // ends in "/"
+
+// They throw the registry's error when there is none.
+Common::Guid GetMachineManagerInstanceId();
+Common::Guid GetCurrentMachineId();
+
+// The server of the account that a backup in an online storage belongs to.
+struct FesAddress {
+    Common::String Host;
+    Common::String Port;
+};
+FesAddress GetFesConfiguration(const Common::String& slice);
+
+Msp::Agent::Dto::Configuration GetAgentConfiguration(Core::ComponentContainer& components);
+
+// The add-on's credentials at the management server, from the agent's protected storage.
+std::string LoadClientIDHostdeck(Core::ComponentContainer& components);
+std::string LoadSecretIDHostdeck(Core::ComponentContainer& components);
+
+inline constexpr char kAgentVersion[] = "15.0.28500.0";
+
+}  // namespace VizOdiziv::Hostdeck
