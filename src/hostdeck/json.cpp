@@ -46,7 +46,7 @@ std::string Write(const Json::Value& value, const char* indentation) {
 
 }  // namespace
 
-bool ParseJson(std::string_view text, Json::Value& value) {
+bool ParseJson(std::string_view text, Json::Value& value, std::string* errors) {
     static const Json::CharReaderBuilder builder = [] {
         Json::CharReaderBuilder settings;
         settings["collectComments"] = false;
@@ -55,8 +55,9 @@ bool ParseJson(std::string_view text, Json::Value& value) {
     }();
     const std::unique_ptr<Json::CharReader> reader(builder.newCharReader());
     try {
-        return reader->parse(text.data(), text.data() + text.size(), &value, nullptr);
-    } catch (const Json::Exception&) {  // too deep
+        return reader->parse(text.data(), text.data() + text.size(), &value, errors);
+    } catch (const Json::Exception& too_deep) {
+        if (errors) *errors = too_deep.what();
         return false;
     }
 }
@@ -72,6 +73,10 @@ const Json::Value& GetMember(const Json::Value& object, const char* name) {
 
 bool HasMember(const Json::Value& object, const char* name) {
     return object.isObject() && object.isMember(name);
+}
+
+const Json::Value& GetFirst(const Json::Value& array) {
+    return array.isArray() && !array.empty() ? array[0] : Json::Value::nullSingleton();
 }
 
 std::string ToText(const Json::Value& value) {

@@ -9,8 +9,9 @@
 namespace VizOdiziv::Hostdeck {
 
 // False for a text that is no JSON, and for one nested deeper than 100 levels: it may come from
-// people who mean harm, and whoever walks a value recurses. Comments are skipped.
-bool ParseJson(std::string_view text, Json::Value& value);
+// people who mean harm, and whoever walks a value recurses. Comments are skipped. `errors` receives
+// what is wrong, if it isn't null.
+bool ParseJson(std::string_view text, Json::Value& value, std::string* errors = nullptr);
 
 // On one line, or indented for people; a line feed ends both. Members are sorted by their names.
 // Strings that aren't UTF-8 are written as if each byte was a character.
@@ -20,6 +21,7 @@ std::string WriteStyledJson(const Json::Value& value);
 // A member of an object. One that is missing is null; what is no object has none.
 const Json::Value& GetMember(const Json::Value& object, const char* name);
 bool HasMember(const Json::Value& object, const char* name);
+const Json::Value& GetFirst(const Json::Value& array);  // element, in the same way
 
 // Conversions of values that others chose. Null is "" and false. A number, an array or an object is
 // no text and throws Json::LogicError, as jsoncpp does for what is no number. What isn't empty or
