@@ -180,8 +180,4 @@ std::shared_ptr<Job> BindToJobLife(const std::shared_ptr<Job>& job,
     return job;
 }
 
-void BarrierDebugTracer::Accumulate(uint32_t, const Common::Error& result) {
-    if (result) Common::TraceErrorAtLevel1(result);
-}
-
 }  // namespace Async

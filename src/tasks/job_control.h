@@ -102,17 +102,4 @@ Common::Error PerformSynchronously(Action& action, VizOdiziv::Canceller& cancell
 std::shared_ptr<Job> BindToJobLife(const std::shared_ptr<Job>& job,
                                    const std::shared_ptr<void>& companion);
 
-// Takes the results of several actions.
-class ResultAccumulator {
-public:
-    virtual ~ResultAccumulator() = default;
-    virtual void Accumulate(uint32_t index, const Common::Error& result) = 0;
-};
-
-// Writes the failures among them to the agent's log.
-class BarrierDebugTracer final : public ResultAccumulator {
-public:
-    void Accumulate(uint32_t index, const Common::Error& result) override;
-};
-
 }  // namespace Async

@@ -16,25 +16,12 @@ bool TaskObserverChain::AddObserver(std::shared_ptr<TaskObserver> observer) {
     if (!observer) return false;
     Observers added;
     added.push_back({std::move(observer)});
-    return Add(std::move(added));
-}
-
-void TaskObserverChain::TakeObservers(TaskObserverChain& other) {
-    Observers taken;
-    {
-        const std::lock_guard lock(other.mutex_);
-        taken.swap(other.observers_);
-    }
-    Add(std::move(taken));
-}
-
-bool TaskObserverChain::Add(Observers observers) {
     std::unique_lock lock(mutex_);
     if (running_ || state_ == PENDING || state_ == SCHEDULED) {
-        observers_.splice(observers_.end(), observers);
+        observers_.splice(observers_.end(), added);
         return true;
     }
-    TellEnd(observers, lock);  // not those of the list: a barrier may be handing them over
+    TellEnd(added, lock);
     return false;
 }
 
@@ -72,19 +59,21 @@ void TaskObserverChain::Notify(std::shared_ptr<TaskObserver> observer, Event* ev
 void TaskObserverChain::NotifyAll(Observers observers, Event* event) {
     for (Observation& observation : observers) observation.event = event;
 
-    // The list of the outermost call of this thread, which tells all that comes up meanwhile.
-    static thread_local Observers* in_turn = nullptr;
-    if (in_turn) {
-        in_turn->splice(in_turn->end(), observers);
+    static thread_local Observers* passed_on = nullptr;  // by the barrier that is being told
+    if (passed_on) {
+        passed_on->splice(passed_on->end(), observers);
         return;
     }
-    in_turn = &observers;
     while (!observers.empty()) {
+        Observation told = std::move(observers.front());
+        observers.pop_front();
         Observers next;
-        next.splice(next.end(), observers, observers.begin());
-        Common::TraceExceptionOf([&] { next.front().event(*next.front().observer); });
+        if (told.observer->PassesOn()) passed_on = &next;
+        Common::TraceExceptionOf([&] { told.event(*told.observer); });
+        told.observer.reset();  // may cancel what waits for it
+        passed_on = nullptr;
+        observers.splice(observers.begin(), next);
     }
-    in_turn = nullptr;
 }
 
 bool Task::Cancel() {

@@ -18,6 +18,11 @@ class TaskObserver {
 public:
     virtual void OnTaskExecuted() = 0;
     virtual void OnTaskCancelled() = 0;
+
+    // True for barriers, of which thousands may wait for one another: what one tells while it is
+    // told comes right after its return, not a stack frame deeper.
+    virtual bool PassesOn() const { return false; }
+
     virtual ~TaskObserver() = default;
 };
 
@@ -53,19 +58,15 @@ public:
     // Ends a run: observers hear whether it was cancelled meanwhile.
     void CompleteExecution();
 
-    // The observers of the other chain wait for this one from now on.
-    void TakeObservers(TaskObserverChain& other);
-
 protected:
     enum State : uint32_t { PENDING, EXECUTED, CANCELLED, SCHEDULED };
     using Event = void(TaskObserver& observer);
 
-    // Calls the event with the observer, in turn with all that this thread has to tell: the end of
-    // one task may end thousands behind it, which must not take a stack frame each.
+    // Calls the event as if the observer were told an end.
     static void Notify(std::shared_ptr<TaskObserver> observer, Event* event);
 
     TaskLock mutex_;
-    bool running_ = false;  // a cancelled task may still run
+    bool running_ = false;  // the end is still to come, whatever the state
     State state_ = PENDING;
 
 private:
@@ -75,7 +76,6 @@ private:
     };
     using Observers = std::list<Observation>;
 
-    bool Add(Observers observers);
     void TellEnd(Observers& told, std::unique_lock<TaskLock>& lock);
     static void NotifyAll(Observers observers, Event* event);
 

@@ -58,6 +58,15 @@ bool TaskBarrier::Schedule() {
     return true;
 }
 
+// Of a dependency or, once the target is released, of the target.
+void TaskBarrier::OnEnd(State end) {
+    std::unique_lock lock(mutex_);
+    const bool released = running_;
+    if (released) state_ = end;
+    lock.unlock();
+    released ? CompleteExecution() : OnDependencyEnded();
+}
+
 void TaskBarrier::OnDependencyEnded() {
     Target target;
     {
@@ -65,6 +74,7 @@ void TaskBarrier::OnDependencyEnded() {
         Common::CheckExpression(dependencies_count_ != 0, "DependenciesCount");
         if (--dependencies_count_ != 0 || state_ == CANCELLED) return;
         state_ = EXECUTED;
+        running_ = true;
         std::swap(target, target_);
     }
     Release(std::move(target));
@@ -72,7 +82,7 @@ void TaskBarrier::OnDependencyEnded() {
 
 void TaskBarrier::Release(Target target) {
     if (target.task) {
-        target.task->TakeObservers(*this);
+        target.task->AddObserver(shared_from_this());
         const auto consumer = consumer_.lock();
         bool pushed = false;
         try {
@@ -82,7 +92,7 @@ void TaskBarrier::Release(Target target) {
         }
         if (!pushed) target.task->Cancel();
     } else if (target.next) {
-        target.next->TakeObservers(*this);
+        target.next->AddObserver(shared_from_this());
         Notify(target.next, [](TaskObserver& next) { static_cast<TaskBarrier&>(next).Schedule(); });
     } else {
         CompleteExecution();
@@ -110,7 +120,6 @@ std::shared_ptr<TaskBarrier> TaskSequence::RegisterTask(std::shared_ptr<Task> ta
                                                         uint32_t position) {
     const auto next = std::make_shared<TaskBarrier>(consumer_);
     CheckNotCancelled(last_->SetTarget(std::move(task), position));
-    // The barrier hands those who wait for it over to the task.
     CheckNotCancelled(next->AddDependency(*last_));
     return std::exchange(last_, next);
 }

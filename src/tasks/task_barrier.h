@@ -41,8 +41,11 @@ private:
         std::unique_ptr<ActiveHold> hold = nullptr;  // while a task waits
     };
 
-    void OnTaskExecuted() override { OnDependencyEnded(); }
-    void OnTaskCancelled() override { OnDependencyEnded(); }
+    void OnTaskExecuted() override { OnEnd(EXECUTED); }
+    void OnTaskCancelled() override { OnEnd(CANCELLED); }
+    bool PassesOn() const override { return true; }
+
+    void OnEnd(State end);
     void OnDependencyEnded();
 
     bool Aim(Target target);

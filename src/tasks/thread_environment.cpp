@@ -1,6 +1,5 @@
 #include "tasks/thread_environment.h"
 
-#include "core/common/tracing.h"
 #include "core/threads/thread_pool.h"
 
 namespace Async {
@@ -40,10 +39,8 @@ public:
     SynchronizationCallback* GetTop() override { return top_; }
 
     bool Push(SynchronizationCallback& callback) override {
-        if (top_) {
-            SetSuspendLevel(callback, callback.suspend_level + top_->suspend_level);
-            callback.SetNext(top_);
-        }
+        callback.SetNext(top_);
+        if (top_) SetSuspendLevel(callback, callback.suspend_level + top_->suspend_level);
         top_ = &callback;
         return true;
     }
@@ -106,10 +103,6 @@ SynchronizationCallbackStorage& GetSynchronizationCallbackStorage() {
 
 void NotifySynchronizationCallbacks(uint64_t argument) {
     GetSynchronizationCallbackStorage().Notify(argument);
-}
-
-void TraceErrorAtLevel3IfSet(const Common::Error& error) {
-    if (error) Common::TraceErrorAtLevel3(error);
 }
 
 }  // namespace Async

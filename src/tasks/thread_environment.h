@@ -4,7 +4,6 @@
 #include <memory>
 
 #include "agent/async_service.h"
-#include "core/common/error.h"
 #include "core/threads/thread.h"
 
 // Threads that carry the environment of whoever started them, and what the agent's asynchronous
@@ -43,8 +42,5 @@ SynchronizationCallbackStorage& GetSynchronizationCallbackStorage();
 
 // To be called by a thread that is about to block for long.
 void NotifySynchronizationCallbacks(uint64_t argument);
-
-// Writes a failure to the agent's log as information.
-void TraceErrorAtLevel3IfSet(const Common::Error& error);
 
 }  // namespace Async

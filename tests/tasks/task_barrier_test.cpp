@@ -56,6 +56,48 @@ TEST_F(TaskBarrierTest, PassesItsObserversToTheNextBarrier) {
     EXPECT_EQ(ThrownError([&] { second->AddDependency(*first); }).GetCode(), 0x15D001Fu);
 }
 
+TEST_F(TaskBarrierTest, LateObserversWaitForTheTargetToo) {
+    const auto first = MakeBarrier(), second = MakeBarrier();
+    second->SetTarget(MakeTask("1", log), 1);
+    EXPECT_TRUE(first->ScheduleTarget(second));
+    EXPECT_TRUE(first->AddObserver(Listen("late")));
+    first->Cancel();  // too late
+    Run();
+    EXPECT_EQ(log, "1late+");
+
+    log.clear();
+    queue->Terminate(Common::Error(Common::ErrorCode(1)));
+    const auto refused = MakeBarrier();
+    EXPECT_TRUE(refused->ScheduleTarget(MakeTask("x", log), 1));
+    EXPECT_FALSE(refused->AddObserver(Listen("refused")));
+    EXPECT_EQ(log, "refused-");
+}
+
+TEST_F(TaskBarrierTest, ObserversFindReleasedWhatWaitedForAnEnd) {
+    struct Caller : TaskObserver {
+        explicit Caller(std::function<void()> observer_call) : call(std::move(observer_call)) {}
+        void OnTaskExecuted() override { call(); }
+        void OnTaskCancelled() override {}
+        const std::function<void()> call;
+    };
+    const auto ended = std::make_shared<DummyTask>(), cancelled = std::make_shared<DummyTask>();
+    const auto run_after = [&](Task& task, const char* name) {
+        const auto first = MakeBarrier(), second = MakeBarrier();
+        first->AddDependency(task);
+        second->SetTarget(MakeTask(name, log), 1);
+        first->ScheduleTarget(second);
+    };
+    run_after(*ended, "1");
+    run_after(*cancelled, "2");
+    ended->AddObserver(std::make_shared<Caller>([&] {
+        cancelled->Cancel();
+        Run();
+        log += ".";
+    }));
+    ended->Execute();
+    EXPECT_EQ(log, "12.");
+}
+
 TEST_F(TaskBarrierTest, CancelsItsTargetWhenItIsCancelledOrForgotten) {
     const auto dependency = MakeTask("", log);
     auto barrier = MakeBarrier();

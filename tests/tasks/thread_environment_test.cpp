@@ -104,6 +104,10 @@ TEST(SynchronizationCallbacks, GoDownToOneThatHandlesItOrIsSuspended) {
     EXPECT_EQ(heard, "bottom0 ");
     EXPECT_EQ(storage.Pop(), &bottom);
     EXPECT_EQ(storage.GetTop(), nullptr);
+
+    storage.Push(top);  // which had others below it before
+    EXPECT_EQ(storage.Pop(), &top);
+    EXPECT_EQ(storage.GetTop(), nullptr);
 }
 
 }  // namespace
