@@ -1,5 +1,7 @@
 #include "io/buffer.h"
 
+#include <algorithm>
+
 #include "core/common/exception.h"
 
 namespace VizOdiziv {
@@ -31,6 +33,13 @@ std::unique_ptr<Buffer> CreateBufferOverBlob(const std::vector<uint8_t>& blob) {
     const auto copy = std::make_shared<std::vector<uint8_t>>(blob);
     return std::make_unique<MemoryBuffer>(std::shared_ptr<uint8_t[]>(copy, GetBlobData(*copy)),
                                           copy->size());
+}
+
+std::unique_ptr<Buffer> ToBuffer(const void* data, uint64_t size) {
+    Common::CheckExpression(data || !size, "data || !dataSize");
+    auto buffer = CreateUninitializedBuffer(size);
+    std::copy_n(static_cast<const uint8_t*>(data), size, buffer->GetData());
+    return buffer;
 }
 
 std::unique_ptr<Buffer> CreateBufferRegion(PointerVariant<Buffer> source, uint64_t size) {
