@@ -1,0 +1,16 @@
+#pragma once
+
+#include <memory>
+
+#include "core/file/file.h"
+
+// Files for places that need one where there is none.
+namespace VizOdiziv {
+
+// Refuses every write.
+std::unique_ptr<Common::o_file> CreateOFileStub();
+
+// An empty file that can be read but not written, or one that refuses everything.
+std::unique_ptr<Common::rio_file> CreateRioFileStub(bool empty);
+
+}  // namespace VizOdiziv
