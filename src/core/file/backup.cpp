@@ -139,7 +139,8 @@ void WriteExtendedAttributes(const posix_dir::stat_iterator& entry, Chunk& chunk
         i += name.size() + 1;
         const ssize_t size =
             getxattr(open_entry.c_str(), name.c_str(), value.get(), XATTR_SIZE_MAX);
-        if (size < 0) throw MakeFileError(Messages::CannotReadFile, entry.GetPath(), name);
+        if (size < 0)
+            throw MakeFileError(Messages::CannotReadFile, entry.GetEntry().GetShownPath(), name);
 
         std::string bytes;
         Append(bytes, ExtendedAttributeHeader{static_cast<uint16_t>(name.size() + 1),
@@ -159,9 +160,8 @@ void BackupEntry(posix_dir& directory, const BkupIoctlRequest& request) {
                             *CreateChunk(*request.Writer, ChunkKind::ExtendedAttributes));
 
     if (entry->GetType() != EntryType::File && entry->GetType() != EntryType::Directory) return;
-    const String name = request.Entry ? entry->GetName() : u".";
     uint32_t flags = 0;
-    if (GetFileFlags(directory, name, flags) || flags == 0) return;
+    if (GetFileFlags(directory, *entry, flags) || flags == 0) return;
     std::string bytes;
     Append(bytes, flags);
     WriteChunk(*request.Writer, ChunkKind::InodeFlags, bytes);

@@ -1,6 +1,17 @@
 #include "core/file/dir_iterator.h"
 
+#include <algorithm>
+
 namespace Common {
+namespace {
+
+// Goes on, also after a question about an entry that was gone.
+void StepOn(i_dir::iterator& entry) {
+    entry.SetError({});
+    entry.Next();
+}
+
+}  // namespace
 
 bool FilesIterator::Next(i_dir*& directory, String& name) {
     const auto report_entered = [&] {
@@ -23,10 +34,7 @@ bool FilesIterator::Next(i_dir*& directory, String& name) {
             name = level.entry->GetName();
             return true;
         }
-        if (auto inner = level.directory->OpenDir(*level.entry)) {
-            levels_.push_back({std::move(inner), nullptr});
-            if (!options_.hides_directories) return report_entered();
-        }
+        if (Enter(level) && !options_.hides_directories) return report_entered();
     }
     return false;
 }
@@ -43,22 +51,63 @@ bool FilesIterator::EnterRoot(Here here) {
         SetError(Error(RaisedText(Messages::InvalidUsage, here)));
         return false;
     }
-    levels_.push_back({std::move(root), nullptr});
+    levels_.push_back({std::move(root)});
+    return true;
+}
+
+// Makes the directory on which a level stands the current one.
+bool FilesIterator::Enter(Level& level) {
+    auto inner = level.directory->OpenDir(*level.entry);
+    if (!inner) {
+        KeepOpeningError(*level.directory);
+        return false;
+    }
+    levels_.push_back({std::move(inner)});
+    if (levels_.size() > kOpenListings) ReadAhead(levels_[levels_.size() - kOpenListings - 1]);
     return true;
 }
 
 // Goes to the first or next entry of a directory; false when there is none.
 bool FilesIterator::StepWithin(Level& level) {
+    while (level.is_read_ahead) {
+        if (level.rest.empty()) return false;
+        level.entry = level.directory->GetIterator(*level.rest.back());
+        level.rest.pop_back();
+        if (level.entry) return true;
+        KeepOpeningError(*level.directory);
+    }
     if (level.entry)
-        level.entry->Next();
+        StepOn(*level.entry);
     else
         level.entry = level.directory->GetIterator();
-    if (!level.entry) return false;
-    if (level.entry->IsOk()) return true;
-
-    Error error = level.entry->TakeError();
-    if (error.GetCode() != Messages::EndOfFile.code) SetError(std::move(error));
+    if (level.entry && level.entry->IsOk()) return true;
+    level.entry ? KeepListingError(*level.entry) : KeepOpeningError(*level.directory);
     return false;
+}
+
+// Closes the listing of a level and keeps what is left of it in memory.
+void FilesIterator::ReadAhead(Level& level) {
+    if (!level.entry) return;
+    level.name = level.entry->GetName();
+    if (!std::exchange(level.is_read_ahead, true)) {
+        for (StepOn(*level.entry); level.entry->IsOk(); StepOn(*level.entry))
+            level.rest.push_back(level.entry->GetIdentifier());
+        std::ranges::reverse(level.rest);
+        KeepListingError(*level.entry);
+    }
+    level.entry.reset();
+}
+
+void FilesIterator::KeepOpeningError(i_dir& directory) {
+    Error error = directory.TakeError();
+    const uint32_t code = error.GetCode();
+    if (error && code != Messages::FileNotFound.code && code != Messages::FileAccessDenied.code)
+        SetError(std::move(error));
+}
+
+void FilesIterator::KeepListingError(i_dir::iterator& entry) {
+    Error error = entry.TakeError();
+    if (error.GetCode() != Messages::EndOfFile.code) SetError(std::move(error));
 }
 
 void FilesIterator::Reset() {
@@ -80,9 +129,10 @@ bool FilesIterator::GetRelativePath(String& path) {
     if (levels_.empty()) return false;
     path.clear();
     for (const Level& level : levels_) {
-        if (!level.entry) continue;
+        const String& name = level.entry ? level.entry->GetName() : level.name;
+        if (name.empty()) continue;
         if (!path.empty()) path += root_.GetSeparator();
-        path += level.entry->GetName();
+        path += name;
     }
     return true;
 }
@@ -106,9 +156,7 @@ bool FilesIterator::FindPath(const String& path) {
         } while (level.entry->GetName() != name);
 
         if (!IsListed(level.entry->GetType())) return end == path.size();
-        auto inner = level.directory->OpenDir(*level.entry);
-        if (!inner) return false;
-        levels_.push_back({std::move(inner), nullptr});
+        if (!Enter(level)) return false;
     }
     return true;
 }

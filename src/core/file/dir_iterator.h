@@ -7,8 +7,9 @@
 
 namespace Common {
 
-// Walks a directory tree depth first, one entry a step. Directories that can't be opened or listed
-// are passed over; a listing that breaks off leaves its error here, and the walk goes on.
+// Walks a directory tree depth first, one entry a step. Directories that are gone or give no access
+// are passed over. Any other failure to list one leaves its error here, for after the walk, which
+// goes on. However deep the tree, only a few directories are open at once.
 //
 //     FilesIterator files(root);
 //     i_dir* directory;
@@ -49,13 +50,24 @@ public:
     bool SetRelativePath(const String& path);
 
 private:
+    static constexpr size_t kOpenListings = 32;
+
     struct Level {
         std::unique_ptr<i_dir> directory;
-        std::unique_ptr<i_dir::iterator> entry;  // none before the first step
+        std::unique_ptr<i_dir::iterator> entry = nullptr;  // none before the first step
+
+        // Of a level far above the current one: where it stands, and what is left, the next last.
+        String name = {};
+        bool is_read_ahead = false;
+        std::vector<std::unique_ptr<file_identifier>> rest = {};
     };
 
     bool EnterRoot(Here here = {});
+    bool Enter(Level& level);
     bool StepWithin(Level& level);
+    void ReadAhead(Level& level);
+    void KeepOpeningError(i_dir& directory);
+    void KeepListingError(i_dir::iterator& entry);
     bool FindPath(const String& path);
 
     i_dir& root_;

@@ -19,8 +19,8 @@ struct SmufIoctlRequest : IoctlRequest {
 
 }  // namespace
 
-Error GetFileFlags(i_dir& directory, const String& name, uint32_t& flags) {
-    const std::unique_ptr<i_file> file = directory.OpenI(name, kShared);
+Error GetFileFlags(i_dir& directory, i_dir::iterator& entry, uint32_t& flags) {
+    const std::unique_ptr<i_file> file = directory.OpenI(entry, kShared);
     if (!file) return directory.TakeError();
     GuflIoctlRequest request;
     file->IOCTL(request);

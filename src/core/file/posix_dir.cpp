@@ -43,11 +43,15 @@ int LinkFlag(const file_identifier& entry) {
     return AsOwn(entry).type == EntryType::SymLink ? 0 : O_NOFOLLOW;
 }
 
+bool IsFifo(int descriptor) {
+    struct stat status;
+    return fstat(descriptor, &status) == 0 && S_ISFIFO(status.st_mode);
+}
+
 // Opens a file that is there, to read or write it.
 int OpenHeld(const Descriptor& entry, int flags) {
-    struct stat status;
-    if (!entry || fstat(entry.Get(), &status) != 0) return -1;
-    if (S_ISFIFO(status.st_mode)) {
+    if (!entry) return -1;
+    if (IsFifo(entry.Get())) {
         errno = EOPNOTSUPP;
         return -1;
     }
@@ -57,6 +61,40 @@ int OpenHeld(const Descriptor& entry, int flags) {
 // A file that grows beyond the size limit then fails to, instead of ending the process.
 void IgnoreFileSizeSignal() {
     [[maybe_unused]] static const auto kPrevious = std::signal(SIGXFSZ, SIG_IGN);
+}
+
+// A path for system calls, which may lead through a directory that is held open for it.
+struct ReachedPath {
+    std::string path;  // empty, with errno set, when there is no way
+    std::shared_ptr<const Descriptor> directory = nullptr;
+};
+
+// Links are followed in what a caller gave, not in what an iterator showed.
+ReachedPath Reach(const PosixEntry& entry) {
+    if (!entry.directory) return {entry.name};
+    if (!entry.directory->GetParent())
+        return {JoinPosixPath(entry.directory->GetName(), entry.name)};
+    auto directory = entry.directory->Enter();
+    if (!directory) return {};
+    return {JoinPosixPath(PathOf(*directory), entry.name), std::move(directory)};
+}
+
+// Runs a system call on the paths of entries. Gives its result, or -1 when there is no way to one.
+template <class Call, class... Entries>
+int RunOn(Call call, const Entries&... entries) {
+    const auto run = [&](const auto&... reached) {
+        return (reached.path.empty() || ...) ? -1 : call(reached.path.c_str()...);
+    };
+    return run(Reach(entries)...);
+}
+
+// The directory that an entry is. What a caller named below a path is a path again.
+std::shared_ptr<PosixPlace> MakePlace(const PosixEntry& entry, bool follows_link) {
+    const auto& [directory, name] = entry;
+    if (!directory) return std::make_shared<PosixPlace>(name);
+    if (follows_link && !directory->GetParent())
+        return std::make_shared<PosixPlace>(JoinPosixPath(directory->GetName(), name));
+    return std::make_shared<PosixPlace>(directory, name, follows_link);
 }
 
 }  // namespace
@@ -70,85 +108,73 @@ std::unique_ptr<rio_dir> OpenCurrentDirectory() {
     return std::make_unique<posix_dir>(kDirectory);
 }
 
-posix_dir::posix_dir(std::string path, size_t named_length)
-    : path_(std::move(path)), named_length_(std::min(named_length, path_.size())) {}
-
-// The path of a name below this directory; without a name it is empty, and that is an error.
-std::string posix_dir::GetPath(const std::string& native_name) {
+// Finds what a name stands for; an empty one is an error and gives no entry.
+PosixEntry posix_dir::Find(const std::string& native_name) {
     if (native_name.empty()) {
         SetError(Error(Messages::CannotOpenFile));
         return {};
     }
     SetError({});
-    std::string path = (std::filesystem::path(path_) / native_name).lexically_normal();
+    if (native_name == ".") return GetSelf();
+    if (native_name != ".." && native_name.find('/') == std::string::npos)
+        return {place_, native_name};
+
+    const std::string own_path = place_->GetPath();
+    std::string path = (std::filesystem::path(own_path) / native_name).lexically_normal();
     if (path.size() > 1 && path.ends_with('/')) path.pop_back();
-    return path;
+    if (path == own_path) return GetSelf();
+    if (!IsInside(path, own_path)) return {nullptr, path};
+    return {place_, path.substr(JoinPosixPath(own_path, "").size())};
 }
 
-std::string posix_dir::GetPath(const String& name) {
-    return GetPath(name.empty() ? "." : ToFileSystemName(name));
+PosixEntry posix_dir::Find(const String& name) {
+    return Find(name.empty() ? "." : ToFileSystemName(name));
 }
 
-std::string posix_dir::GetPath(i_dir::iterator& entry) {
+PosixEntry posix_dir::Find(i_dir::iterator& entry) {
     const auto* own = dynamic_cast<stat_iterator*>(&entry);
-    const bool stands = own && own->IsOk() && !own->GetNativeName().empty();
-    return GetPath(stands ? own->GetPath() : std::string());
+    PosixEntry found = own && own->IsOk() ? own->GetEntry() : PosixEntry();
+    if (found.name.empty()) return Find(std::string());
+    SetError({});
+    return found;
 }
 
-std::string posix_dir::GetPath(const file_identifier& entry) {
-    return GetPath(AsOwn(entry).native_name);
-}
+PosixEntry posix_dir::Find(const file_identifier& entry) { return Find(AsOwn(entry).native_name); }
 
-// A path for system calls, which may lead through a directory that is held open for it.
-struct posix_dir::ReachedPath {
-    std::string path;
-    Descriptor directory = Descriptor();
-};
-
-// Where iterators showed the way, goes from directory to directory without following links. If one
-// is in the way, or a directory is gone, the result is a path that does not exist.
-posix_dir::ReachedPath posix_dir::Reach(const std::string& path) const {
-    const size_t end = path == path_ ? path_.rfind('/') : IsInside(path, path_) ? path_.size() : 0;
-    if (end <= named_length_) return {path};
-
-    constexpr int kEnter = O_PATH | O_DIRECTORY | O_CLOEXEC;
-    Descriptor directory(open(path_.substr(0, named_length_).c_str(), kEnter));
-    const std::filesystem::path shown = path_.substr(named_length_, end - named_length_);
-    for (const auto& name : shown.relative_path())
-        directory = Descriptor(openat(directory.Get(), name.c_str(), kEnter | O_NOFOLLOW));
-    std::string reached = PathOf(directory) + path.substr(end);
-    return {std::move(reached), std::move(directory)};
-}
-
-std::unique_ptr<posix_file> posix_dir::Open(const std::string& path, int flags, uint8_t share_mode,
+std::unique_ptr<posix_file> posix_dir::Open(const PosixEntry& entry, int flags, uint8_t share_mode,
                                             uint32_t mode) {
-    if (path.empty()) return nullptr;
-    const ReachedPath reached = Reach(path);
+    if (entry.name.empty()) return nullptr;
     if (flags & O_CREAT) {
         // Only the holder of the lock may empty the file.
-        const int open_flags = share_mode == kShared ? flags : flags & ~O_TRUNC;
-        const int descriptor = LinuxExOpen(reached.path.c_str(), open_flags | O_CLOEXEC, mode);
-        return TakeFile(descriptor, path, flags, share_mode);
+        const int open_flags = O_CLOEXEC | (share_mode == kShared ? flags : flags & ~O_TRUNC);
+        const auto create = [&](const char* path) { return LinuxExOpen(path, open_flags, mode); };
+        return TakeFile(RunOn(create, entry), entry, flags, share_mode);
     }
-    const Descriptor entry(open(reached.path.c_str(), O_PATH | O_CLOEXEC | (flags & O_NOFOLLOW)));
-    return TakeFile(OpenHeld(entry, flags), path, flags, share_mode);
+    const int hold_flags = O_PATH | O_CLOEXEC | (flags & O_NOFOLLOW);
+    const auto hold = [&](const char* path) { return open(path, hold_flags); };
+    return TakeFile(OpenHeld(Descriptor(RunOn(hold, entry)), flags), entry, flags, share_mode);
 }
 
 std::unique_ptr<posix_file> posix_dir::Open(i_dir::iterator& entry, int flags, uint8_t share_mode) {
-    const std::string path = GetPath(entry);
-    if (path.empty() || entry.GetType() == EntryType::SymLink) return Open(path, flags, share_mode);
+    const PosixEntry found = Find(entry);
+    if (found.name.empty() || entry.GetType() == EntryType::SymLink)
+        return Open(found, flags, share_mode);
     const Descriptor held = static_cast<stat_iterator&>(entry).OpenEntry();
-    return TakeFile(OpenHeld(held, flags), path, flags, share_mode);
+    return TakeFile(OpenHeld(held, flags), found, flags, share_mode);
 }
 
 // Makes a file of the descriptor that was opened with the flags; -1 becomes an error from errno.
-std::unique_ptr<posix_file> posix_dir::TakeFile(int descriptor, const std::string& path, int flags,
+std::unique_ptr<posix_file> posix_dir::TakeFile(int descriptor, const PosixEntry& entry, int flags,
                                                 uint8_t share_mode) {
     if (descriptor == -1) {
-        SetError(MakeFileError(Messages::CannotOpenFile, path));
+        SetError(MakeFileError(Messages::CannotOpenFile, entry.GetShownPath()));
         return nullptr;
     }
     auto file = std::make_unique<posix_file>(descriptor, share_mode);
+    if (flags & O_CREAT && IsFifo(descriptor)) {
+        SetError(Error(Messages::NotSupported).With("path", entry.GetShownPath()));
+        return nullptr;
+    }
     const bool writes = (flags & O_ACCMODE) != O_RDONLY;
     if (writes) IgnoreFileSizeSignal();
     if (share_mode == kShared) return file;
@@ -159,38 +185,39 @@ std::unique_ptr<posix_file> posix_dir::TakeFile(int descriptor, const std::strin
     }
     if (flags & O_TRUNC) file->Truncate(0);
     if (file->HasError()) {
-        SetError(MakeFileError(Messages::CannotOpenFile, path).AddReason(file->TakeError()));
+        SetError(MakeFileError(Messages::CannotOpenFile, entry.GetShownPath())
+                     .AddReason(file->TakeError()));
         return nullptr;
     }
     return file;
 }
 
 std::unique_ptr<i_file> posix_dir::OpenI(const String& name, uint8_t share_mode) {
-    return Open(GetPath(name), O_RDONLY, share_mode);
+    return Open(Find(name), O_RDONLY, share_mode);
 }
 std::unique_ptr<i_file> posix_dir::OpenI(i_dir::iterator& entry, uint8_t share_mode) {
     return Open(entry, O_RDONLY, share_mode);
 }
 std::unique_ptr<i_file> posix_dir::OpenI(const file_identifier& entry, uint8_t share_mode) {
-    return Open(GetPath(entry), O_RDONLY | LinkFlag(entry), share_mode);
+    return Open(Find(entry), O_RDONLY | LinkFlag(entry), share_mode);
 }
 std::unique_ptr<o_file> posix_dir::OpenO(const String& name, uint8_t share_mode) {
-    return Open(GetPath(name), O_WRONLY, share_mode);
+    return Open(Find(name), O_WRONLY, share_mode);
 }
 std::unique_ptr<o_file> posix_dir::OpenO(i_dir::iterator& entry, uint8_t share_mode) {
     return Open(entry, O_WRONLY, share_mode);
 }
 std::unique_ptr<o_file> posix_dir::OpenO(const file_identifier& entry, uint8_t share_mode) {
-    return Open(GetPath(entry), O_WRONLY | LinkFlag(entry), share_mode);
+    return Open(Find(entry), O_WRONLY | LinkFlag(entry), share_mode);
 }
 std::unique_ptr<rio_file> posix_dir::OpenIO(const String& name, uint8_t share_mode) {
-    return Open(GetPath(name), O_RDWR, share_mode);
+    return Open(Find(name), O_RDWR, share_mode);
 }
 std::unique_ptr<rio_file> posix_dir::OpenIO(i_dir::iterator& entry, uint8_t share_mode) {
     return Open(entry, O_RDWR, share_mode);
 }
 std::unique_ptr<rio_file> posix_dir::OpenIO(const file_identifier& entry, uint8_t share_mode) {
-    return Open(GetPath(entry), O_RDWR | LinkFlag(entry), share_mode);
+    return Open(Find(entry), O_RDWR | LinkFlag(entry), share_mode);
 }
 
 std::unique_ptr<rio_file> posix_dir::Create(const String& name, uint8_t share_mode,
@@ -199,12 +226,12 @@ std::unique_ptr<rio_file> posix_dir::Create(const String& name, uint8_t share_mo
 }
 
 std::unique_ptr<posix_file> posix_dir::CreatePrivate(const String& name) {
-    return CreateFile(name, O_NOFOLLOW, kExclusive, 0600);
+    return CreateFile(name, O_EXCL, kExclusive, 0600);
 }
 
 std::unique_ptr<posix_file> posix_dir::CreateFile(const String& name, int flags, uint8_t share_mode,
                                                   uint32_t mode) {
-    auto file = Open(GetPath(name), flags | O_RDWR | O_CREAT | O_TRUNC, share_mode, mode);
+    auto file = Open(Find(name), flags | O_RDWR | O_CREAT | O_TRUNC, share_mode, mode);
     if (!file) {
         const Error error = TakeError();
         const bool is_unspecific = error.GetCode() == Messages::CannotOpenFile.code;
@@ -213,29 +240,22 @@ std::unique_ptr<posix_file> posix_dir::CreateFile(const String& name, int flags,
     return file;
 }
 
-std::unique_ptr<i_dir> posix_dir::MakeDir(const std::string& path) {
-    if (path.empty()) return nullptr;
-    return std::make_unique<posix_dir>(path, path == path_ ? named_length_ : path.size());
+std::unique_ptr<i_dir> posix_dir::OpenDir(const String& name) {
+    const PosixEntry entry = Find(name);
+    if (entry.name.empty()) return nullptr;
+    return std::make_unique<posix_dir>(entry == GetSelf() ? place_ : MakePlace(entry, true));
 }
 
-std::unique_ptr<i_dir> posix_dir::OpenDir(const String& name) { return MakeDir(GetPath(name)); }
-
 std::unique_ptr<i_dir> posix_dir::OpenDir(const file_identifier& entry) {
-    return MakeDir(GetPath(entry), AsOwn(entry).type);
+    const PosixEntry found = Find(entry);
+    if (found.name.empty()) return nullptr;
+    return std::make_unique<posix_dir>(MakePlace(found, !IsDirectory(AsOwn(entry).type)));
 }
 
 std::unique_ptr<i_dir> posix_dir::OpenDir(i_dir::iterator& entry) {
-    const std::string path = GetPath(entry);
-    return MakeDir(path, entry.GetType());
-}
-
-// The last component of the path was shown by an iterator, as an entry of that type.
-std::unique_ptr<i_dir> posix_dir::MakeDir(const std::string& path, EntryType type) {
-    if (path.empty() || !IsDirectory(type)) return MakeDir(path);
-    const std::string parent = ParentOf(path);
-    const bool is_own = parent == path_ || path == path_;
-    return std::make_unique<posix_dir>(
-        path, is_own ? std::min(named_length_, parent.size()) : parent.size());
+    const PosixEntry found = Find(entry);
+    if (found.name.empty()) return nullptr;
+    return std::make_unique<posix_dir>(MakePlace(found, !IsDirectory(entry.GetType())));
 }
 
 std::unique_ptr<i_dir> posix_dir::OpenDirOfFile(String& path) {
@@ -252,7 +272,7 @@ std::unique_ptr<i_dir> posix_dir::OpenSpecialDir(uint32_t id) {
         case kHomeDirectory:
         case kUserDataDirectory:
             if (const char* home = std::getenv("HOME"); home && home[0] == '/')
-                return MakeDir(GetPath(std::string(home)));
+                return OpenDir(FromFileSystemName(home));
             SetError(Error(Messages::CannotOpenFile));
             return nullptr;
         case kTemporaryDirectory:
@@ -266,43 +286,53 @@ std::unique_ptr<i_dir> posix_dir::OpenSpecialDir(uint32_t id) {
 }
 
 std::unique_ptr<i_dir::iterator> posix_dir::GetIterator() {
-    DIR* stream = opendir(Reach(path_ + "/.").path.c_str());
-    if (!stream) {
-        SetError(MakeFileError(Messages::CannotOpenFile, path_));
+    DIR* stream = nullptr;
+    const auto open_stream = [&](const char* path) { return (stream = opendir(path)) ? 0 : -1; };
+    if (RunOn(open_stream, PosixEntry{place_, "."}) != 0) {
+        SetError(MakeFileError(Messages::CannotOpenFile, place_->GetShownPath()));
         return nullptr;
     }
     SetError({});
-    return std::make_unique<iterator>(path_, stream);
+    return std::make_unique<iterator>(place_, stream);
 }
 
 std::unique_ptr<i_dir::iterator> posix_dir::GetIterator(const String& name) {
-    return MakeSelfIterator(GetPath(ToFileSystemName(name)));  // an empty name is none here
+    return MakeSelfIterator(Find(ToFileSystemName(name)));  // an empty name is none here
 }
 
 std::unique_ptr<i_dir::iterator> posix_dir::GetIterator(const file_identifier& entry) {
-    return MakeSelfIterator(GetPath(entry));
+    return MakeSelfIterator(Find(entry));
 }
 
-std::unique_ptr<i_dir::iterator> posix_dir::GetSelfIterator() { return MakeSelfIterator(path_); }
+std::unique_ptr<i_dir::iterator> posix_dir::GetSelfIterator() {
+    return MakeSelfIterator(GetSelf());
+}
 
-std::unique_ptr<i_dir::iterator> posix_dir::MakeSelfIterator(const std::string& path) {
-    Descriptor held = OpenPath(path);
+std::unique_ptr<i_dir::iterator> posix_dir::MakeSelfIterator(const PosixEntry& entry) {
+    Descriptor held = OpenPath(entry);
     if (!held) return nullptr;
-    auto entry = std::make_unique<self_iterator>(path, std::move(held));
-    SetError(entry->TakeError());
-    return IsOk() ? std::move(entry) : nullptr;
+    // The root has no name but its path.
+    const size_t slash = entry.name.size() == 1 ? std::string::npos : entry.name.rfind('/');
+    PosixEntry own = entry;
+    if (slash != std::string::npos)
+        own = {MakePlace({entry.directory, entry.name.substr(0, std::max<size_t>(slash, 1))}, true),
+               entry.name.substr(slash + 1)};
+    auto iterator = std::make_unique<self_iterator>(std::move(own), std::move(held));
+    SetError(iterator->TakeError());
+    return IsOk() ? std::move(iterator) : nullptr;
 }
 
 String posix_dir::GetDirPath() {
-    if (path_text_.empty()) path_text_ = FromFileSystemName(path_.size() > 1 ? path_ + '/' : path_);
+    if (path_text_.empty()) path_text_ = FromFileSystemName(JoinPosixPath(place_->GetPath(), ""));
     return path_text_;
 }
 
 i_dir::Relation posix_dir::CompareDir(i_dir& other) {
     const auto* directory = dynamic_cast<posix_dir*>(&other);
     if (!directory) return Relation::Unrelated;
-    if (directory->path_ == path_) return Relation::Same;
-    return IsInside(directory->path_, path_) ? Relation::Inside : Relation::Unrelated;
+    const std::string path = place_->GetPath(), other_path = directory->place_->GetPath();
+    if (other_path == path) return Relation::Same;
+    return IsInside(other_path, path) ? Relation::Inside : Relation::Unrelated;
 }
 
 int posix_dir::CompareIdentifiers(const file_identifier& a, const file_identifier& b) {
@@ -312,9 +342,10 @@ int posix_dir::CompareIdentifiers(const file_identifier& a, const file_identifie
 void posix_dir::GetDriveSize(uint64_t& total, uint64_t& free, uint64_t& available) {
     total = free = available = 0;
     struct statfs status;
-    if (statfs(path_.c_str(), &status) != 0)
-        return SetError(MakeFileError(Messages::CannotReadFile, path_));
-    if (status.f_bsize == 0) return SetError(Error(Messages::CannotReadFile).With("path", path_));
+    const std::string path = place_->GetPath();
+    if (statfs(path.c_str(), &status) != 0)
+        return SetError(MakeFileError(Messages::CannotReadFile, path));
+    if (status.f_bsize == 0) return SetError(Error(Messages::CannotReadFile).With("path", path));
     SetError({});
     const uint64_t block_size = status.f_bsize;
     total = status.f_blocks * block_size;
@@ -325,7 +356,8 @@ void posix_dir::GetDriveSize(uint64_t& total, uint64_t& free, uint64_t& availabl
 void posix_dir::EnableNotification(std::shared_ptr<NotificationSink> sink) {
     SetError({});
     if (!sink) return notification_.reset();
-    if (!notification_) notification_ = std::make_unique<posix_notification>(path_, OpenSelf());
+    if (!notification_)
+        notification_ = std::make_unique<posix_notification>(place_->GetPath(), OpenSelf());
     SetError(notification_->Enable(std::move(sink)));
 }
 
@@ -333,42 +365,44 @@ void posix_dir::RearmNotification() {
     if (notification_) notification_->Rearm();
 }
 
-// Runs a system call on paths and keeps its outcome. A name without a path is a failure.
-template <class Call, class... Paths>
-void posix_dir::Change(const RaisedText& failure, Call call, const Paths&... paths) {
-    if ((paths.empty() || ...)) return SetError(Error(failure));
-    SetError(call(Reach(paths).path.c_str()...) == 0 ? Error() : MakeFileError(failure, paths...));
+// Runs a system call on entries and keeps its outcome. A name that is none is a failure.
+template <class Call, class... Entries>
+void posix_dir::Change(const RaisedText& failure, Call call, const Entries&... entries) {
+    if ((entries.name.empty() || ...)) return SetError(Error(failure));
+    SetError(RunOn(call, entries...) == 0 ? Error()
+                                          : MakeFileError(failure, entries.GetShownPath()...));
 }
 
 void posix_dir::Remove(const String& name) {
-    Change(Messages::CannotDeleteFile, unlink, GetPath(name));
+    Change(Messages::CannotDeleteFile, unlink, Find(name));
 }
 
 void posix_dir::RemoveDir(const String& name) {
-    Change(Messages::CannotDeleteFile, rmdir, GetPath(name));
+    Change(Messages::CannotDeleteFile, rmdir, Find(name));
 }
 
 void posix_dir::Rename(const String& old_name, const String& new_name) {
-    Change(Messages::CannotRenameFile, rename, GetPath(old_name), GetPath(new_name));
+    Change(Messages::CannotRenameFile, rename, Find(old_name), Find(new_name));
 }
 
 void posix_dir::CreateDir(const String& name, const AccessRights* rights) {
     const mode_t mode = rights ? rights->unix_permissions : 0755;
     const auto create = [mode](const char* path) { return mkdir(path, mode); };
-    Change(Messages::CannotCreateFile, create, GetPath(name));
+    Change(Messages::CannotCreateFile, create, Find(name));
 }
 
 void posix_dir::CreateHardLink(const String& name, const String& target) {
     const auto create = [](const char* path, const char* existing) { return link(existing, path); };
-    Change(Messages::CannotCreateFile, create, GetPath(name), GetPath(target));
+    Change(Messages::CannotCreateFile, create, Find(name), Find(target));
 }
 
 void posix_dir::CreateSymLink(const String& name, const String& target) {
-    const std::string path = GetPath(name);
+    const PosixEntry entry = Find(name);
     const std::string text = ToFileSystemName(target);  // stays as it is, relative to the link
-    if (path.empty() || text.empty()) return SetError(Error(Messages::CannotCreateFile));
-    const int result = symlink(text.c_str(), Reach(path).path.c_str());
-    SetError(result == 0 ? Error() : MakeFileError(Messages::CannotCreateFile, path, text));
+    if (entry.name.empty() || text.empty()) return SetError(Error(Messages::CannotCreateFile));
+    const auto create = [&](const char* path) { return symlink(text.c_str(), path); };
+    if (RunOn(create, entry) != 0)
+        SetError(MakeFileError(Messages::CannotCreateFile, entry.GetShownPath(), text));
 }
 
 void posix_dir::CreateDeviceNode(const String& name, EntryType kind, uint32_t mode, uint32_t major,
@@ -379,50 +413,51 @@ void posix_dir::CreateDeviceNode(const String& name, EntryType kind, uint32_t mo
     const auto create = [&](const char* path) {
         return mknod(path, (mode & ~S_IFMT) | kTypes[type], makedev(major, minor));
     };
-    Change(Messages::CannotCreateFile, create, GetPath(name));
+    Change(Messages::CannotCreateFile, create, Find(name));
 }
 
 void posix_dir::SetUnixOwner(const String& name, uint32_t user, uint32_t group) {
-    const std::string path = GetPath(name);
-    if (path.empty()) return;
-    const auto change = [&](const char* entry) { return lchown(entry, user, group); };
-    Change(Messages::FileAccessDenied, change, path);
+    const PosixEntry entry = Find(name);
+    if (entry.name.empty()) return;
+    const auto change = [&](const char* path) { return lchown(path, user, group); };
+    Change(Messages::FileAccessDenied, change, entry);
 }
 
 void posix_dir::SetAccessRights(const String& name, const AccessRights& rights) {
     SetUnixPermissions(name, rights.unix_permissions);
 }
 
-Descriptor posix_dir::OpenPath(const std::string& path) {
-    if (path.empty()) return Descriptor();
-    Descriptor entry(open(Reach(path).path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    if (!entry) SetError(MakeFileError(Messages::CannotReadFile, path));
-    return entry;
+Descriptor posix_dir::OpenPath(const PosixEntry& entry) {
+    if (entry.name.empty()) return Descriptor();
+    const auto hold = [](const char* path) { return open(path, O_PATH | O_NOFOLLOW | O_CLOEXEC); };
+    Descriptor held(RunOn(hold, entry));
+    if (!held) SetError(MakeFileError(Messages::CannotReadFile, entry.GetShownPath()));
+    return held;
 }
 
 Descriptor posix_dir::OpenEntry(const String& name) {
-    const std::string path = GetPath(name);
+    const PosixEntry entry = Find(name);
     // The directory itself is entered as by every other operation.
-    return OpenPath(path == path_ ? path + "/." : path);
+    return OpenPath(entry == GetSelf() ? PosixEntry{place_, "."} : entry);
 }
 
 // Opens an entry for changes by calls that would follow a link; a link itself is refused. What is
 // put in the place of the entry later is not changed.
-Descriptor posix_dir::OpenChangeable(const std::string& path) {
-    Descriptor entry = OpenPath(path);
+Descriptor posix_dir::OpenChangeable(const PosixEntry& entry) {
+    Descriptor held = OpenPath(entry);
     struct stat status;
-    if (entry && fstat(entry.Get(), &status) == 0 && S_ISLNK(status.st_mode)) {
+    if (held && fstat(held.Get(), &status) == 0 && S_ISLNK(status.st_mode)) {
         SetError(Error(Messages::NotSupported));
         return Descriptor();
     }
-    return entry;
+    return held;
 }
 
 void posix_dir::SetUnixPermissions(const String& name, uint32_t mode) {
-    const std::string path = GetPath(name);
-    const Descriptor entry = OpenChangeable(path);
-    if (entry && chmod(PathOf(entry).c_str(), mode) != 0)
-        SetError(MakeFileError(Messages::FileAccessDenied, path));
+    const PosixEntry entry = Find(name);
+    const Descriptor held = OpenChangeable(entry);
+    if (held && chmod(PathOf(held).c_str(), mode) != 0)
+        SetError(MakeFileError(Messages::FileAccessDenied, entry.GetShownPath()));
 }
 
 void posix_dir::IOCTL(IoctlRequest& request) {
@@ -443,7 +478,7 @@ void posix_dir::IOCTL(IoctlRequest& request) {
 }
 
 void posix_dir::SetTimes(const StmeIoctlRequest& request) {
-    const Descriptor entry = OpenChangeable(GetPath(request.name));
+    const Descriptor entry = OpenChangeable(Find(request.name));
     const timespec access_and_modification[] = {ToTimespec(request.access_time),
                                                 ToTimespec(request.modification_time)};
     if (entry && utimensat(AT_FDCWD, PathOf(entry).c_str(), access_and_modification, 0) != 0)
@@ -452,7 +487,7 @@ void posix_dir::SetTimes(const StmeIoctlRequest& request) {
 
 void posix_dir::FindDevice(GsypIoctlRequest& request) {
     struct stat status;
-    std::string path = path_;
+    std::string path = place_->GetPath();
     while (stat(path.c_str(), &status) != 0) {
         if ((errno != ENOENT && errno != ENOTDIR) || path.size() == 1)
             return SetError(Error(Messages::NotSupported));
@@ -466,8 +501,9 @@ void posix_dir::FindDevice(GsypIoctlRequest& request) {
 
 void posix_dir::FindFileSystem(GfstIoctlRequest& request) {
     struct statfs status;
-    if (statfs(path_.c_str(), &status) != 0)
-        return SetError(MakeFileError(Messages::NotSupported, path_));
+    const std::string path = place_->GetPath();
+    if (statfs(path.c_str(), &status) != 0)
+        return SetError(MakeFileError(Messages::NotSupported, path));
     request.name = AsciiToWide(GetFileSystemName(status.f_type));
     std::ranges::transform(request.name, request.name.begin(), toupper);
 }

@@ -3,8 +3,8 @@
 #include <string>
 
 #include "core/file/dir.h"
-#include "core/file/posix_descriptor.h"
 #include "core/file/posix_notification.h"
+#include "core/file/posix_place.h"
 
 namespace Common {
 
@@ -55,17 +55,18 @@ struct GfstIoctlRequest : IoctlRequest {
 //
 // The agent works as root in folders where users rename and link as they like. So a file that an
 // iterator showed is not opened once a symbolic link stands in its place, and a directory opened
-// through an iterator is entered without following links, again at each use; the same holds for
-// identifiers. A FIFO is never opened: that would wait until someone opens its other end.
+// through an iterator is entered without following links; the same holds for identifiers. Once
+// entered it may be held, and is then the same directory wherever it is moved. A FIFO is never read
+// or written: that would wait for whoever has its other end.
 class posix_dir final : public rio_dir {
 public:
     class stat_iterator;
     class iterator;
     class self_iterator;
 
-    // Links are followed in the first `named_length` characters of the path, those that a caller
-    // gave; the rest was shown by iterators.
-    explicit posix_dir(std::string path, size_t named_length = std::string::npos);
+    explicit posix_dir(std::string path)
+        : posix_dir(std::make_shared<PosixPlace>(std::move(path))) {}
+    explicit posix_dir(std::shared_ptr<PosixPlace> place) : place_(std::move(place)) {}
 
     std::unique_ptr<i_file> OpenI(const String& name, uint8_t share_mode) override;
     std::unique_ptr<i_file> OpenI(i_dir::iterator& entry, uint8_t share_mode) override;
@@ -104,8 +105,8 @@ public:
                                      const AccessRights* rights) override;
     void CreateDir(const String& name, const AccessRights* rights) override;
 
-    // Create for a file that only its owner can open and that stays locked while it is open. A
-    // symbolic link in its place is an error; a file that is there keeps its mode.
+    // Creates a file that only its owner can open and that stays locked while it is open. Whatever
+    // has the name already is an error.
     std::unique_ptr<posix_file> CreatePrivate(const String& name);
 
     // Opens an entry, also a symbolic link itself, not to read it but to name it in system calls,
@@ -128,36 +129,31 @@ public:
     void IOCTL(IoctlRequest& request) override;
 
 private:
-    struct ReachedPath;
+    PosixEntry GetSelf() const { return {place_->GetParent(), place_->GetName()}; }
+    PosixEntry Find(const std::string& native_name);
+    PosixEntry Find(const String& name);
+    PosixEntry Find(i_dir::iterator& entry);
+    PosixEntry Find(const file_identifier& entry);
 
-    std::string GetPath(const std::string& native_name);
-    std::string GetPath(const String& name);
-    std::string GetPath(i_dir::iterator& entry);
-    std::string GetPath(const file_identifier& entry);
-    ReachedPath Reach(const std::string& path) const;
-
-    std::unique_ptr<posix_file> Open(const std::string& path, int flags, uint8_t share_mode,
+    std::unique_ptr<posix_file> Open(const PosixEntry& entry, int flags, uint8_t share_mode,
                                      uint32_t mode = 0);
     std::unique_ptr<posix_file> Open(i_dir::iterator& entry, int flags, uint8_t share_mode);
-    std::unique_ptr<posix_file> TakeFile(int descriptor, const std::string& path, int flags,
+    std::unique_ptr<posix_file> TakeFile(int descriptor, const PosixEntry& entry, int flags,
                                          uint8_t share_mode);
-    std::unique_ptr<i_dir> MakeDir(const std::string& path);
-    std::unique_ptr<i_dir> MakeDir(const std::string& path, EntryType type);
-    std::unique_ptr<i_dir::iterator> MakeSelfIterator(const std::string& path);
+    std::unique_ptr<i_dir::iterator> MakeSelfIterator(const PosixEntry& entry);
 
     std::unique_ptr<posix_file> CreateFile(const String& name, int flags, uint8_t share_mode,
                                            uint32_t mode);
 
-    template <class Call, class... Paths>
-    void Change(const RaisedText& failure, Call call, const Paths&... paths);
-    Descriptor OpenPath(const std::string& path);
-    Descriptor OpenChangeable(const std::string& path);
+    template <class Call, class... Entries>
+    void Change(const RaisedText& failure, Call call, const Entries&... entries);
+    Descriptor OpenPath(const PosixEntry& entry);
+    Descriptor OpenChangeable(const PosixEntry& entry);
     void SetTimes(const StmeIoctlRequest& request);
     void FindDevice(GsypIoctlRequest& request);
     void FindFileSystem(GfstIoctlRequest& request);
 
-    const std::string path_;  // absolute, in the file system's encoding
-    const size_t named_length_;
+    const std::shared_ptr<PosixPlace> place_;
     String path_text_;  // for GetDirPath, once it was asked
     std::unique_ptr<posix_notification> notification_;
 };

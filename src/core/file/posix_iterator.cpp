@@ -47,9 +47,6 @@ EntryType ToEntryType(mode_t mode) {
 
 bool IsDotOrDotDot(std::string_view name) { return name == "." || name == ".."; }
 
-// The root has no name but its path.
-size_t NameStart(const std::string& path) { return path.size() == 1 ? 0 : path.rfind('/') + 1; }
-
 }  // namespace
 
 void posix_dir::stat_iterator::StandOn(std::string native_name, unsigned char listed_type) {
@@ -65,7 +62,7 @@ const struct stat& posix_dir::stat_iterator::StatFile() {
     if (!is_status_valid_) {
         constexpr int kFlags = AT_SYMLINK_NOFOLLOW | AT_EMPTY_PATH;
         if (fstatat(descriptor_, GetLookupName(), &status_, kFlags) != 0) {
-            SetError(MakeFileError(Messages::CannotReadFile, GetPath()));
+            SetError(MakeFileError(Messages::CannotReadFile, GetEntry().GetShownPath()));
             return kNeutral;
         }
         is_status_valid_ = true;
@@ -104,10 +101,8 @@ String posix_dir::stat_iterator::GetSymLinkTarget() {
     return size > 0 ? FromFileSystemName(std::string(target, size)) : String();
 }
 
-posix_dir::iterator::iterator(const std::string& directory, DIR* stream)
-    : stat_iterator(directory.ends_with('/') ? directory : directory + '/', dirfd(stream),
-                    Holds::Directory),
-      stream_(stream) {
+posix_dir::iterator::iterator(std::shared_ptr<PosixPlace> directory, DIR* stream)
+    : stat_iterator(std::move(directory), dirfd(stream), Holds::Directory), stream_(stream) {
     Next();
 }
 
@@ -123,14 +118,13 @@ void posix_dir::iterator::Next() {
     if (entry)
         StandOn(entry->d_name, entry->d_type);
     else
-        SetError(
-            MakeFileError(errno == 0 ? Messages::EndOfFile : Messages::CannotReadFile, GetPath()));
+        SetError(MakeFileError(errno == 0 ? Messages::EndOfFile : Messages::CannotReadFile,
+                               GetEntry().GetShownPath()));
 }
 
-posix_dir::self_iterator::self_iterator(const std::string& path, Descriptor entry)
-    : stat_iterator(path.substr(0, NameStart(path)), entry.Get(), Holds::Entry),
-      entry_(std::move(entry)) {
-    StandOn(path.substr(NameStart(path)));
+posix_dir::self_iterator::self_iterator(PosixEntry entry, Descriptor held)
+    : stat_iterator(std::move(entry.directory), held.Get(), Holds::Entry), held_(std::move(held)) {
+    StandOn(std::move(entry.name));
     StatFile();
 }
 

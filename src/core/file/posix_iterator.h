@@ -23,8 +23,7 @@ struct the_identifier final : file_identifier {
 // taken when the first of them is asked for; the type stays the one that was listed.
 class posix_dir::stat_iterator : public i_dir::iterator {
 public:
-    const std::string& GetNativeName() const { return native_name_; }  // empty: on no entry
-    std::string GetPath() const { return directory_ + native_name_; }
+    PosixEntry GetEntry() const { return {directory_, native_name_}; }
 
     Descriptor OpenEntry() const;  // as posix_dir::OpenEntry
 
@@ -49,10 +48,10 @@ public:
     String GetSymLinkTarget() override;
 
 protected:
-    // `directory` is the path before the name. The descriptor is that of the directory, where the
-    // entries are looked up by their names, or of the one entry.
+    // The descriptor is that of the directory, where the entries are looked up by their names, or
+    // of the one entry.
     enum class Holds { Directory, Entry };
-    stat_iterator(std::string directory, int descriptor, Holds holds)
+    stat_iterator(std::shared_ptr<PosixPlace> directory, int descriptor, Holds holds)
         : directory_(std::move(directory)), descriptor_(descriptor), holds_(holds) {}
 
     void StandOn(std::string native_name, unsigned char listed_type = DT_UNKNOWN);
@@ -61,7 +60,7 @@ protected:
 private:
     const char* GetLookupName() const { return holds_ == Holds::Entry ? "" : native_name_.c_str(); }
 
-    const std::string directory_;
+    const std::shared_ptr<PosixPlace> directory_;  // none around the root
     const int descriptor_;
     const Holds holds_;
     std::string native_name_;
@@ -74,7 +73,7 @@ private:
 // Walks the entries of a directory except "." and "..".
 class posix_dir::iterator final : public stat_iterator {
 public:
-    iterator(const std::string& directory, DIR* stream);  // takes over the stream
+    iterator(std::shared_ptr<PosixPlace> directory, DIR* stream);  // takes over the stream
     ~iterator() override { closedir(stream_); }
 
     void Next() override;
@@ -87,12 +86,12 @@ private:
 // very entry, even if another has taken its name.
 class posix_dir::self_iterator final : public stat_iterator {
 public:
-    self_iterator(const std::string& path, Descriptor entry);
+    self_iterator(PosixEntry entry, Descriptor held);
 
     void Next() override { SetNotSupported(); }
 
 private:
-    const Descriptor entry_;
+    const Descriptor held_;
 };
 
 }  // namespace Common

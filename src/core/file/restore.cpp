@@ -35,10 +35,7 @@ mode_t GetUmask() {
 // created, even if its name leads elsewhere by then. Every failure is thrown.
 class RestoreTarget {
 public:
-    RestoreTarget(posix_dir& directory, const String& name)
-        : directory_(directory),
-          name_(name),
-          path_(ToFileSystemName(directory.GetDirPath() + name)) {}
+    RestoreTarget(posix_dir& directory, const String& name) : directory_(directory), name_(name) {}
 
     void CreateFile();
     void CreateDir();
@@ -50,29 +47,29 @@ public:
     void Remove();  // if it was created and is no directory
 
     bool IsCreated() const { return created_.has_value(); }
-    const std::string& GetPath() const { return path_; }
+    String GetPath() const { return directory_.GetDirPath() + name_; }
     posix_file* GetFile() { return file_.get(); }  // null for other entries
 
     void SetXattr(const std::string& name, const std::string& value);
     void SetTimes(int64_t modification, int64_t access);
     void SetOwner(uint32_t user, uint32_t group);
-    void SetMode(uint32_t mode);  // kUnknown: what a new file gets, or the old one had
+    void SetMode(uint32_t mode);  // kUnknown: what a new file gets
 
 private:
     bool MayCreate(EntryType type) const;
-    void RemoveLink();
+    void RemoveOld(bool removes_file);
     void Hold(EntryType type);
     void DropInheritedAccess();
     int GetDescriptor() const { return file_ ? file_->GetDescriptor() : entry_.Get(); }
     void Check(int result, const RaisedText& failure) const;
+    std::string GetNativePath() const { return ToFileSystemName(GetPath()); }
 
     posix_dir& directory_;
     const String name_;
-    const std::string path_;
     std::optional<EntryType> created_;
     std::unique_ptr<posix_file> file_;
     Descriptor entry_;  // of all but files
-    std::optional<uint32_t> default_mode_;
+    bool has_access_list_ = false;
 };
 
 // False if it was created already; as something else, the chunks contradict each other.
@@ -81,30 +78,29 @@ bool RestoreTarget::MayCreate(EntryType type) const {
     return !created_;
 }
 
-void RestoreTarget::RemoveLink() {
+// Removes a symbolic link that has the name, or also a regular file.
+void RestoreTarget::RemoveOld(bool removes_file) {
     const auto entry = directory_.GetIterator(name_);
     // The name "." leads to the directory itself, which may well have been given through a link.
-    if (!entry || entry->GetType() != EntryType::SymLink || entry->GetName() != name_) return;
+    if (!entry || entry->GetName() != name_) return;
+    const EntryType type = entry->GetType();
+    if (type != EntryType::SymLink && !(removes_file && type == EntryType::File)) return;
     directory_.Remove(name_);
     ThrowIfError(directory_.TakeError());
 }
 
 void RestoreTarget::CreateFile() {
     if (!MayCreate(EntryType::File)) return;
-    RemoveLink();
-    if (const auto old = directory_.GetIterator(name_)) default_mode_ = old->GetUnixMode();
+    RemoveOld(true);
     file_ = directory_.CreatePrivate(name_);
     if (!file_) throw directory_.TakeError();
     created_ = EntryType::File;
-    if (default_mode_)
-        fchmod(file_->GetDescriptor(), 0600);  // in vain where there are no modes
-    else
-        DropInheritedAccess();
+    DropInheritedAccess();
 }
 
 void RestoreTarget::CreateDir() {
     if (!MayCreate(EntryType::Directory)) return;
-    RemoveLink();
+    RemoveOld(false);
     directory_.CreateDir(name_, nullptr);
     const Error error = directory_.TakeError();
     const bool exists = error.GetCode() == Messages::FileExists.code;
@@ -136,7 +132,7 @@ void RestoreTarget::Hold(EntryType type) {
     struct stat status;
     if (fstat(entry_.Get(), &status) != 0 || S_ISREG(status.st_mode) ||
         S_ISDIR(status.st_mode) != (type == EntryType::Directory))
-        throw Error(Messages::FileExists).With("path", path_);
+        throw Error(Messages::FileExists).With("path", GetNativePath());
 }
 
 // A directory can give new entries access lists of its own. Those who are on them may not have had
@@ -154,14 +150,13 @@ void RestoreTarget::Remove() {
 
 // Takes the result of a system call. What the file system does not support is no failure.
 void RestoreTarget::Check(int result, const RaisedText& failure) const {
-    if (result != 0 && errno != EOPNOTSUPP) throw MakeFileError(failure, path_);
+    if (result != 0 && errno != EOPNOTSUPP) throw MakeFileError(failure, GetNativePath());
 }
 
 void RestoreTarget::SetXattr(const std::string& name, const std::string& value) {
     if (setxattr(PathOf(GetDescriptor()).c_str(), name.c_str(), value.data(), value.size(), 0) != 0)
-        throw MakeFileError(Messages::CannotWriteFile, path_, name);
-    // An access list sets the mode too.
-    if (name == "system.posix_acl_access") default_mode_ = kUnknown;
+        throw MakeFileError(Messages::CannotWriteFile, GetNativePath(), name);
+    if (name == "system.posix_acl_access") has_access_list_ = true;
 }
 
 void RestoreTarget::SetTimes(int64_t modification, int64_t access) {
@@ -176,7 +171,8 @@ void RestoreTarget::SetOwner(uint32_t user, uint32_t group) {
 
 void RestoreTarget::SetMode(uint32_t mode) {
     if (created_ == EntryType::SymLink) return;
-    if (mode == kUnknown && file_) mode = default_mode_ ? *default_mode_ : 0644 & ~GetUmask();
+    // An access list has set the mode too.
+    if (mode == kUnknown && file_ && !has_access_list_) mode = 0644 & ~GetUmask();
     if (mode == kUnknown) return;
     Check(chmod(PathOf(GetDescriptor()).c_str(), mode & 07777), Messages::FileAccessDenied);
 }
@@ -452,8 +448,7 @@ void RestoreChunkProcessor::SetOwnerAndMode() {
 bool RestoreChunkProcessor::Ask4SecurityWriting(const Error& failure) {
     if (!request_.Callback) return true;
     const int answer = request_.Callback->AskOnSecurityError(
-        FromFileSystemName(target_.GetPath()),
-        Error(Messages::SecurityErrorOnWriting).AddReason(failure));
+        target_.GetPath(), Error(Messages::SecurityErrorOnWriting).AddReason(failure));
     if (answer == 1) SAFE_ASSERT(false);  // no answer to this question
     return answer == BackupCallback::kForgive;
 }

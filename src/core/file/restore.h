@@ -12,8 +12,9 @@ public:
 
 // Rebuilds an entry of the directory that gets the request from the chunks of its backup.
 //
-// A regular file there is overwritten, a directory there is kept, a symbolic link in the place of
-// either is removed: nothing is written through it. Any other entry there is an error. After a
+// A directory there is kept. A file is always a new one: who has the old one open, or another link
+// to it, sees nothing of what is restored. A regular file there is removed for it, and so is a
+// symbolic link in the place of a file or a directory. Any other entry there is an error. After a
 // failure the entry is removed, unless it is a directory. Until the mode is set only the file's
 // owner can read its data.
 struct RstrIoctlRequest : IoctlRequest {

@@ -12,18 +12,27 @@ Error CreateOne(rio_dir& directory) {
     return error.FindByCode(Messages::FileExists.code) ? Error() : error;
 }
 
-Error CreateWithParents(rio_dir& directory) {
-    Error error = CreateOne(directory);
-    if (!error) return error;
-
-    const auto parent = directory.OpenDir(u"..");
+// The directory around another; none at the top of the name space.
+std::unique_ptr<rio_dir> OpenParent(rio_dir& directory) {
+    auto parent = directory.OpenDir(u"..");
     directory.SetError({});
-    // The top of the name space has no parent around it.
-    if (!parent || parent->CompareDir(directory) != i_dir::Relation::Inside ||
-        parent->GetDirPath().empty())
-        return error;
-    error = CreateWithParents(*parent);
-    return error ? error : CreateOne(directory);
+    const bool is_around = parent && parent->CompareDir(directory) == i_dir::Relation::Inside &&
+                           !parent->GetDirPath().empty();
+    return is_around ? std::move(parent) : nullptr;
+}
+
+Error CreateWithParents(rio_dir& directory) {
+    std::vector<std::unique_ptr<rio_dir>> parents;  // that are missing, from the inner to the outer
+    Error error = CreateOne(directory);
+    while (error.FindByCode(Messages::FileNotFound.code)) {
+        auto parent = OpenParent(parents.empty() ? directory : *parents.back());
+        if (!parent) return error;
+        error = CreateOne(*parent);
+        parents.push_back(std::move(parent));
+    }
+    for (; !error && !parents.empty(); parents.pop_back())
+        error = CreateOne(parents.size() > 1 ? *parents[parents.size() - 2] : directory);
+    return error;
 }
 
 void KeepFirst(Error& first, Error next) {

@@ -1,11 +1,13 @@
 #include "core/process/create_process.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <charconv>
 #include <csignal>
 #include <cstdlib>
 #include <string_view>
@@ -118,11 +120,27 @@ void ExecWithPathSearch(const std::vector<std::string>& candidates, char* const*
     }
 }
 
+// What close_range does, for a kernel before 5.11 or a container that forbids the call. Not all
+// numbers up to the limit are tried: there may be a billion.
+bool CloseAtExec() {
+    const int folder = open("/proc/self/fd", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    alignas(dirent64) char entries[4096];
+    ssize_t size;
+    while ((size = getdents64(folder, entries, sizeof entries)) > 0) {
+        for (ssize_t i = 0; i < size;) {
+            const auto* entry = reinterpret_cast<const dirent64*>(entries + i);
+            i += entry->d_reclen;
+            int descriptor = 0;  // stays so for "." and ".."
+            std::from_chars(entry->d_name, std::end(entry->d_name), descriptor);
+            if (descriptor > 2) fcntl(descriptor, F_SETFD, FD_CLOEXEC);
+        }
+    }
+    return size == 0;
+}
+
 // Gives the child its descriptors; all others close with the exec.
 bool Connect(const std::map<int, int>& sources) {
-    // Containers may have a kernel before 5.11, or forbid the call.
-    if (close_range(3, ~0U, CLOSE_RANGE_CLOEXEC) != 0)
-        for (long i = 3, end = sysconf(_SC_OPEN_MAX); i < end; ++i) fcntl(i, F_SETFD, FD_CLOEXEC);
+    if (close_range(3, ~0U, CLOSE_RANGE_CLOEXEC) != 0 && !CloseAtExec()) return false;
     for (const auto& [descriptor, source] : sources)
         if (dup2(source, descriptor) == -1) return false;
     return true;

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
+
 #include "core/file/backup_chunks.h"
 
 namespace Common {
@@ -95,6 +97,26 @@ TEST_F(Backup, TellsAndStopsTheProgressOfTheData) {
     EXPECT_EQ(error.GetWideParameter("path"), dir_->GetDirPath());
     EXPECT_EQ(error.GetWideParameter("name"), String(u"file"));
     EXPECT_EQ(error.GetReason().GetCode(), Messages::Canceled.code);
+}
+
+// The file may be anybody's, who puts a link in its place.
+TEST_F(Backup, StaysWithTheEntryThatItOpened) {
+    struct Swapper final : BackupCallback {
+        void ReportProgress(uint64_t) override { swap(); }
+        bool IsCanceled() override { return false; }
+        int AskOnSecurityError(const String&, const Error&) override { return 0; }
+        std::function<void()> swap;
+    } swapper;
+    swapper.swap = [this] { Shell("rm file; ln -s other file"); };
+    if (Shell("echo own > file; touch other; chattr +d other") != "") GTEST_SKIP() << "needs flags";
+    const auto entry = dir_->GetIterator(u"file")->GetIdentifier();
+    BkupIoctlRequest request(writer_);
+    request.Entry = entry.get();
+    request.Callback = &swapper;
+    dir_->IOCTL(request);
+    EXPECT_EQ(writer_.chunks[1].second, "own\n");
+    const auto& [kind, flags] = writer_.chunks.back();
+    EXPECT_FALSE(kind == InodeFlags && flags[0] & 0x40) << "those of the other file";
 }
 
 TEST_F(Backup, FailsWithItsWriter) {

@@ -90,6 +90,39 @@ TEST_F(FilesIteratorTest, GoesOnFromAPath) {
     }
 }
 
+// Users can nest folders without limit.
+TEST_F(FilesIteratorTest, HoldsFewDirectoriesOpen) {
+    Shell("for i in $(seq 150); do mkdir m n; touch a z; cd n; done");
+    const std::string format =
+        " -mindepth 1 -type d -printf '%p/\\n' -o -mindepth 1 -printf '%p\\n'";
+    const auto expected = Find(format);
+    const FewDescriptors few(100);
+    FilesIterator files(*dir_);
+    const auto all = Walk(files);
+    EXPECT_THAT(all, testing::UnorderedElementsAreArray(expected));
+    EXPECT_TRUE(files.IsOk());
+
+    const auto middle = std::ranges::find_if(
+        all, [](const std::string& path) { return path.size() > 200 && path.ends_with("/z"); });
+    ASSERT_TRUE(files.SetRelativePath(Utf16FromUtf8(middle->substr(1))));
+    String path;
+    EXPECT_TRUE(files.GetRelativePath(path));
+    EXPECT_EQ("/" + Utf8FromUtf16(path), *middle);
+    EXPECT_EQ(Walk(files), std::vector(middle + 1, all.end()));
+}
+
+TEST_F(FilesIteratorTest, TellsWhatItCouldNotList) {
+    FilesIterator files(*dir_);
+    i_dir* directory;
+    String name;
+    do {
+        ASSERT_TRUE(files.Next(directory, name));
+    } while (!name.empty());
+    const FewDescriptors none(0);
+    while (files.Next(directory, name)) continue;
+    EXPECT_EQ(files.TakeError().GetCode(), Messages::CannotOpenFile.code);
+}
+
 TEST_F(FilesIteratorTest, KeepsTheErrorOfABrokenListingAndGoesOn) {
     FilesIterator files(*dir_);
     const auto all = Walk(files);

@@ -181,6 +181,7 @@ TEST_F(PosixDir, StaysInATreeThatItWalks) {
     const auto a = dir_->OpenDir(*dir_->OpenDir(u"tree")->GetIterator());
     const auto b = a->OpenDir(*a->GetIterator(u"b"));
     const auto same_b = b->OpenDir(*b->GetSelfIterator());
+    const auto unused_a = dir_->OpenDir(*dir_->OpenDir(u"tree")->GetIterator());
     const auto b_by_identifier = a->OpenDir(*a->GetIterator(u"b")->GetIdentifier());
     const auto held = a->GetIterator(u"x");
     const auto listed = a->GetIterator();
@@ -197,23 +198,27 @@ TEST_F(PosixDir, StaysInATreeThatItWalks) {
         EXPECT_EQ(a->OpenI(*identifier, kShared), nullptr);
     }
     EXPECT_EQ(a->OpenI(u"x", kShared), nullptr) << "nobody will write to the FIFO";
+    EXPECT_EQ(a->Create(u"x", kShared), nullptr) << "nor read from it";
     char text[4] = {};
     Read(*a->OpenI(*held, kShared), text, 3);
     EXPECT_STREQ(text, "own") << "the file that the iterator describes";
 
     Shell("mv tree/a tree/old; ln -s ../victim tree/a");
-    for (const auto* directory : {&a, &b, &same_b, &b_by_identifier}) {
-        EXPECT_EQ((*directory)->GetIterator(), nullptr);
-        EXPECT_EQ((*directory)->GetIterator(u"x"), nullptr);
-        EXPECT_EQ((*directory)->OpenI(u"x", kShared), nullptr);
-        EXPECT_EQ((*directory)->Create(u"new", kShared), nullptr);
-        (*directory)->Remove(u"x");
-        EXPECT_EQ((*directory)->TakeError().GetCode(), Messages::FileNotFound.code);
+    for (const auto* directory : {&unused_a, &a, &b, &same_b, &b_by_identifier}) {
+        const bool is_known = directory != &unused_a;
+        EXPECT_EQ((*directory)->GetIterator() != nullptr, is_known);
+        EXPECT_EQ((*directory)->Create(u"new", kShared) != nullptr, is_known);
         (*directory)->SetUnixPermissions(u"x", 0777);
+        (*directory)->Remove(u"x");
         (*directory)->RemoveDir(u".");
         EXPECT_TRUE((*directory)->TakeError());
     }
     EXPECT_EQ(Shell("ls -lR victim"), victim);
+    EXPECT_EQ(Shell("find tree/old | sort"),
+              "tree/old\ntree/old/b\ntree/old/b/new\ntree/old/new\n");
+
+    Shell("rm -r tree; mkdir -p tree/a/b; touch tree/a/b/y");
+    EXPECT_EQ(b->GetIterator()->GetName(), u"y") << "the new one of that name";
 }
 
 TEST_F(PosixDir, KnowsItsFileSystem) {

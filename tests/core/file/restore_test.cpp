@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "core/file/backup_chunks.h"
+#include "core/file/read_all_text.h"
 
 namespace Common {
 namespace {
@@ -126,12 +127,18 @@ TEST_F(Restore, HidesTheDataUntilTheModeIsSet) {
     EXPECT_EQ(Run(u"file", {{PlainData, "x"}, {UnixInfo, File(0604)}}), 0u);
     EXPECT_EQ(mode(), "604\n");
     EXPECT_EQ(Run(u"file", {{PlainData, "y"}}), 0u);
-    EXPECT_EQ(mode(), "604\n") << "that of the old file";
-    Shell("rm file");
-    EXPECT_EQ(Run(u"file", {{PlainData, "z"}}), 0u);
-    EXPECT_EQ(mode(), "640\n");
-    EXPECT_EQ(watcher.modes, "600\n600\n600\n");
+    EXPECT_EQ(mode(), "640\n") << "that of a new file";
+    EXPECT_EQ(watcher.modes, "600\n600\n");
     umask(old_mask);
+}
+
+// Its user may have it open, and it may be linked to a snapshot.
+TEST_F(Restore, LeavesTheOldFileAlone) {
+    Shell("echo old > file; ln file snapshot");
+    const auto open_before = dir_->OpenI(u"file", kShared);
+    EXPECT_EQ(Run(u"file", {{PlainData, "secret"}, {UnixInfo, File(0600)}}), 0u);
+    EXPECT_EQ(Shell("cat file snapshot"), "secretold\n");
+    EXPECT_EQ(ReadAllBytes(*open_before), "old\n");
 }
 
 TEST_F(Restore, CreatesOneKindOfEntry) {

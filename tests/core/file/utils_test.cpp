@@ -58,6 +58,10 @@ TEST_F(FileUtils, CreatesMissingDirectories) {
     EXPECT_FALSE(MakeDirectoryTree(*dir_->OpenDir(u"link")));
     EXPECT_EQ(Shell("find a | sort"), "a\na/b\na/b/c\na/b/c/d\n");
 
+    String too_long;
+    for (int i = 0; i < 100'000; ++i) too_long += u"a/";
+    EXPECT_TRUE(MakeDirectoryTree(*dir_->OpenDir(too_long)));
+
     const auto below_file = dir_->OpenDir(u"file/b/c");
     EXPECT_EQ(MakeDirectoryTree(*below_file).GetCode(), Messages::CannotCreateFile.code);
     EXPECT_TRUE(below_file->IsOk());
@@ -81,6 +85,19 @@ TEST_F(FileUtils, RemovesATreeAndNothingBehindItsLinks) {
               Messages::NotSupported.code);
     EXPECT_FALSE(RemoveDirectoryTree(*tree));
     EXPECT_EQ(Shell("find . | sort"), ".\n./kept\n./kept/file\n");
+}
+
+// In the time that each level takes, not the square of their number.
+TEST_F(FileUtils, RemovesADeepTree) {
+    Shell("mkdir tree");
+    Descriptor inner(open((path_ + "/tree").c_str(), O_PATH));
+    for (int i = 0; i < 3000; ++i) {
+        ASSERT_EQ(mkdirat(inner.Get(), "d", 0755), 0);
+        inner = Descriptor(openat(inner.Get(), "d", O_PATH));
+    }
+    const FewDescriptors few(100);
+    EXPECT_FALSE(RemoveDirectoryTree(*dir_->OpenDir(u"tree")));
+    EXPECT_EQ(Shell("ls -A"), "");
 }
 
 TEST_F(FileUtils, RemovesWhatItCan) {

@@ -1,5 +1,6 @@
 #include "core/process/create_process.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <signal.h>
 #include <sys/syscall.h>
@@ -9,6 +10,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "core/file/posix_folder.h"
 #include "core/text/format.h"
 
 static bool g_kernel_is_old = false;
@@ -64,6 +66,17 @@ TEST(Process, ConnectsTheChosenDescriptorsAndNoOthers) {
         EXPECT_EQ(dropped, -1);
     }
     close(open_here);
+}
+
+TEST(Process, KeepsEveryDescriptorFromItsChildWithoutTheSystemsHelp) {
+    g_kernel_is_old = true;
+    const int high = fcntl(0, F_DUPFD, 200);
+    const FewDescriptors few(100);  // does not close what is above
+    Process process;
+    process.SetCommandLine("readlink /proc/$$/fd/" + std::to_string(high));
+    EXPECT_EQ(RunProcess(process), "1");
+    close(high);
+    g_kernel_is_old = false;
 }
 
 TEST(Process, EditsItsCopyOfTheEnvironment) {
