@@ -93,7 +93,7 @@ TEST(Module, RaisesErrorsThatTheAgentReads) {
         };
         EXPECT_EQ(number(8), 0xAC0002u);
         EXPECT_EQ(text(16), nullptr) << "no reason";
-        EXPECT_THAT(text(40), StrEq("service/service_addon"));
+        EXPECT_THAT(text(40), StrEq("service/service_addon.cpp"));
         EXPECT_THAT(text(48), StrEq("CreateLifeCycle"));
         EXPECT_GT(number(56), 0u);
         EXPECT_EQ(String(reinterpret_cast<const char16_t*>(record + number(72))),

@@ -88,7 +88,7 @@ TEST(Canceller, CancelsOnceAndForEver) {
     EXPECT_EQ(late->calls, 1);
     const auto error = ThrownError([&] { canceller->ThrowIfCanceled(); });
     EXPECT_EQ(error.GetCode(), 0x4000Fu);
-    EXPECT_STREQ(error.GetLocation().file, "tests/tasks/registrator_test");
+    EXPECT_STREQ(error.GetLocation().file, "tests/tasks/registrator_test.cpp");
 }
 
 }  // namespace

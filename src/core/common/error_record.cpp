@@ -3,9 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
-#include <map>
-#include <memory>
-#include <mutex>
+#include <limits>
 #include <new>
 #include <span>
 
@@ -13,6 +11,9 @@
 
 namespace Common {
 namespace {
+
+// The identity of this module, the parameter "$module" of every record it builds.
+constexpr char kModuleName[] = "hostdeck_agent_lxa64_28500";
 
 constexpr size_t kMessageOffset = sizeof(ErrorRecord);
 constexpr size_t kParametersOffset = kMessageOffset + sizeof(uint64_t);
@@ -108,15 +109,17 @@ constexpr ErrorRecordOps kWideOps = {DestroyRecord, CloneRecord, WideMessage, No
 
 ErrorRecord g_out_of_memory = {1, kOutOfMemoryCode, nullptr, &kPlainOps, {}, 64};
 
-// A record whose texts follow its header, the message first; none for a kind without texts.
+// A record whose texts follow its header, the message first; none for a kind without texts. The
+// names of its parameters, if any, are the last text.
 ErrorRecord* Build(uint32_t code, const SourceLocation& location, const ErrorRecordOps& operations,
-                   std::span<const StoredText> texts) {
+                   std::span<const StoredText> texts, std::string_view names = {}) {
     if (code == 0) return nullptr;
     size_t size = sizeof(ErrorRecord) + texts.size() * sizeof(uint64_t);
     size_t position = size;
     for (const StoredText& text : texts) size += text.GetRoom();
+    size += names.size();
 
-    ErrorRecord* record = Allocate(size);
+    ErrorRecord* record = size <= std::numeric_limits<uint32_t>::max() ? Allocate(size) : nullptr;
     if (!record) return GetOutOfMemoryErrorRecord();
     *record = {0, code, nullptr, &operations, location, static_cast<uint32_t>(size)};
     size_t field = kMessageOffset;
@@ -128,60 +131,58 @@ ErrorRecord* Build(uint32_t code, const SourceLocation& location, const ErrorRec
         position += text.GetRoom();
         field += sizeof(uint64_t);
     }
+    if (!names.empty()) {
+        record->names = static_cast<uint32_t>(position);
+        std::memcpy(reinterpret_cast<char*>(record) + position, names.data(), names.size());
+    }
     return record;
 }
 
 // ---- Records with parameters: a UTF-16 text record with one more field for each ----
-
-// One kind for each list of names and types that the program uses, made at its first use.
-struct ParameterKind {
-    ErrorRecordOps operations;  // first, so that a record leads to its kind
-    std::string names;          // "path,$module"
-    std::string types;          // 'A' 8-bit text, 'W' UTF-16 text, 'N' number
-};
-
-// The offset of the field of that name and type, or 0.
-size_t FindParameter(const ErrorRecord* record, std::string_view name, char type) {
-    const auto* kind = reinterpret_cast<const ParameterKind*>(record->operations);
-    std::string_view names = kind->names;
-    for (size_t i = 0; i < kind->types.size(); ++i)
-        if (TakeName(names) == name && kind->types[i] == type)
-            return kParametersOffset + i * sizeof(uint64_t);
-    return 0;
-}
-
-uint64_t FindNumber(const ErrorRecord* record, const char* name) {
-    const size_t offset = FindParameter(record, name, 'N');
-    return offset ? Field(record, offset) : 0;
-}
-
-const char* FindAnsiText(const ErrorRecord* record, const char* name) {
-    const size_t offset = FindParameter(record, name, 'A');
-    return offset ? GetText<char>(record, offset) : ModuleName(record, name);
-}
-
-const char16_t* FindWideText(const ErrorRecord* record, const char* name) {
-    const size_t offset = FindParameter(record, name, 'W');
-    return offset ? GetText<char16_t>(record, offset) : nullptr;
-}
+//
+// The types stand behind the names: "path,size,$module", "AN". They are 'A' for an 8-bit text, 'W'
+// for a UTF-16 text and 'N' for a number. "$module" without a type is this module's name.
 
 const char* GetNames(const ErrorRecord* record) {
-    return reinterpret_cast<const ParameterKind*>(record->operations)->names.c_str();
+    return reinterpret_cast<const char*>(record) + record->names;
 }
 
-const ErrorRecordOps& GetParameterKind(const std::string& names, const std::string& types) {
-    static auto& mutex = *new std::mutex;  // never destroyed, like the records' other texts
-    static auto& kinds = *new std::map<std::string, ParameterKind>;
-
-    const std::lock_guard lock(mutex);
-    auto [kind, is_new] = kinds.try_emplace(names + types);
-    if (is_new)
-        kind->second = {{DestroyRecord, CloneRecord, WideMessage, FindNumber, FindAnsiText,
-                         FindWideText, GetNames},
-                        names,
-                        types};
-    return kind->second.operations;
+// Hands the name and the value of each parameter to `visit`, until it gives true.
+template <class Visit>
+void VisitParameters(const ErrorRecord* record, const Visit& visit) {
+    std::string_view names = GetNames(record);
+    size_t field = kParametersOffset;
+    for (const char* type = names.data() + names.size() + 1; *type; ++type) {
+        ErrorParameter::Value value = Field(record, field);
+        if (*type == 'A') value = GetText<char>(record, field);
+        if (*type == 'W') value = GetText<char16_t>(record, field);
+        if (visit(TakeName(names), value)) return;
+        field += sizeof(uint64_t);
+    }
+    if (!names.empty()) visit(names, kModuleName);
 }
+
+// The first parameter of that name decides: nothing when it is of another type.
+template <class Value>
+Value FindParameter(const ErrorRecord* record, const char* name) {
+    Value found = {};
+    VisitParameters(record, [&](std::string_view each, const ErrorParameter::Value& value) {
+        if (each != name) return false;
+        if (const Value* wanted = std::get_if<Value>(&value)) found = *wanted;
+        return true;
+    });
+    return found;
+}
+
+constexpr ErrorRecordOps kParameterOps = {
+    DestroyRecord,
+    CloneRecord,
+    WideMessage,
+    FindParameter<uint64_t>,
+    FindParameter<const char*>,
+    FindParameter<const char16_t*>,
+    GetNames,
+};
 
 struct StoreParameter {
     std::string& types;
@@ -192,6 +193,7 @@ struct StoreParameter {
         texts.emplace_back().start = reinterpret_cast<const void*>(number);
     }
     void operator()(const char* text) {
+        if (text == kModuleName) return;  // the last, which needs no field
         types += 'A';
         texts.emplace_back(text);
     }
@@ -231,10 +233,23 @@ ErrorRecord* MakeWideTextErrorRecord(uint32_t code, const char16_t* text,
     return Build(code, location, kWideOps, {&message, 1});
 }
 
+ErrorRecord* MakeParameterErrorRecord(uint32_t code, const char16_t* text,
+                                      const std::vector<ErrorParameter>& parameters,
+                                      const SourceLocation& location) {
+    std::string names, types;
+    std::vector<StoredText> texts{StoredText(text)};
+    for (const ErrorParameter& each : parameters) {
+        names.append(names.empty() ? "" : ",").append(each.name);
+        std::visit(StoreParameter{types, texts}, each.value);
+    }
+    return Build(code, location, kParameterOps, texts, names + '\0' + types + '\0');
+}
+
 ErrorRecord* MakeErrorRecordWith(const ErrorRecord* record, const ErrorParameter& parameter) {
     std::vector<ErrorParameter> parameters = GetParameters(record);
     std::erase_if(parameters, [](const ErrorParameter& each) { return each.name == "$module"; });
     parameters.push_back(parameter);
+    parameters.push_back({"$module", kModuleName});
 
     String copy;
     record->operations->AppendMessage(record, copy);
@@ -242,14 +257,7 @@ ErrorRecord* MakeErrorRecordWith(const ErrorRecord* record, const ErrorParameter
     // A catalogue text is referred to, not copied.
     if (record->operations->AppendMessage == WideMessage)
         message = GetText<char16_t>(record, kMessageOffset);
-
-    std::string names, types;
-    std::vector<StoredText> texts{StoredText(message)};
-    for (const ErrorParameter& each : parameters) {
-        names += each.name + ",";
-        std::visit(StoreParameter{types, texts}, each.value);
-    }
-    return Build(record->code, record->location, GetParameterKind(names + "$module", types), texts);
+    return MakeParameterErrorRecord(record->code, message, parameters, record->location);
 }
 
 void AddReference(ErrorRecord* record) {
@@ -273,6 +281,14 @@ std::string_view TakeName(std::string_view& names) {
 std::vector<ErrorParameter> GetParameters(const ErrorRecord* record) {
     std::vector<ErrorParameter> parameters;
     const ErrorRecordOps& operations = *record->operations;
+    if (&operations == &kParameterOps) {
+        VisitParameters(record, [&](std::string_view name, const ErrorParameter::Value& value) {
+            parameters.push_back({std::string(name), value});
+            return false;
+        });
+        return parameters;
+    }
+
     const char* list = operations.GetParameterNames(record);
     for (std::string_view names = list ? list : ""; !names.empty();) {
         const std::string name(TakeName(names));

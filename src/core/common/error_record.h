@@ -12,10 +12,11 @@
 // The record behind Common::Error: one block, shared with the agent, which reads, copies and
 // releases the module's records as the module does the agent's.
 //
-//    0  reference count (8)          32  location id (8)        64  size of the block (4); in a
-//    8  code (4)                     40  source file (8)            C library record its errno
-//   16  reason: a record, or null    48  function (8)           72  message: a text reference (8)
-//   24  operations (8)               56  line (4)               80  parameters (8 each), then texts
+//    0  reference count (8)        32  location id (8)    64  size of the block (4); in a C
+//    8  code (4)                   40  source file (8)        library record its errno
+//   16  reason: a record, or null  48  function (8)       68  offset of the parameters' names (4)
+//   24  operations (8)             56  line (4)           72  message: a text reference (8)
+//                                                         80  parameters (8 each), then texts
 //
 // A text reference is 0 for no text, an offset from the start of the block when it is below the
 // block's size, and otherwise the address of a text in the message catalogue.
@@ -42,7 +43,8 @@ struct ErrorRecord {
     ErrorRecord* reason;
     const ErrorRecordOps* operations;
     SourceLocation location;
-    uint32_t size;  // errno in a C library record
+    uint32_t size;       // errno in a C library record
+    uint32_t names = 0;  // 0 without parameters of its own
 };
 
 static_assert(offsetof(ErrorRecord, reason) == 16 && offsetof(ErrorRecord, operations) == 24 &&
@@ -51,9 +53,6 @@ static_assert(offsetof(ErrorRecord, reason) == 16 && offsetof(ErrorRecord, opera
 
 constexpr uint32_t kPosixErrorCode = 0xFFF1;
 constexpr uint32_t kOutOfMemoryCode = 0xFFF2;
-
-// The identity of this module, the parameter "$module" of every record it builds.
-constexpr char kModuleName[] = "hostdeck_agent_lxa64_28500";
 
 // Builders. Each gives a record with count 0, null for the code 0, or the static out-of-memory
 // record when there is no memory.
@@ -70,8 +69,10 @@ void ReleaseReference(ErrorRecord* record);  // frees what the chain no longer n
 
 // A named parameter of a record; texts belong to the record.
 struct ErrorParameter {
+    using Value = std::variant<uint64_t, const char*, const char16_t*>;
+
     std::string name;
-    std::variant<uint64_t, const char*, const char16_t*> value;
+    Value value;
 };
 
 // Cuts the first name off a list of parameter names.
@@ -79,6 +80,11 @@ std::string_view TakeName(std::string_view& names);
 
 // All parameters, "$module" included, in the order of the record's names.
 std::vector<ErrorParameter> GetParameters(const ErrorRecord* record);
+
+// Builds a record with exactly these parameters, as the builders above do.
+ErrorRecord* MakeParameterErrorRecord(uint32_t code, const char16_t* text,
+                                      const std::vector<ErrorParameter>& parameters,
+                                      const SourceLocation& location);
 
 // A copy of the record, without its reason, that has one more parameter; count 0.
 ErrorRecord* MakeErrorRecordWith(const ErrorRecord* record, const ErrorParameter& parameter);

@@ -35,13 +35,6 @@ String GetText(const ErrorParameter& parameter) {
     return std::get<const char16_t*>(parameter.value);
 }
 
-String GetLevelName(int level) {
-    constexpr MessageId kNames[] = {Messages::LevelDebug, Messages::LevelInformation,
-                                    Messages::LevelWarning, Messages::LevelError,
-                                    Messages::LevelCriticalError};
-    return level >= 1 && level <= 5 ? Format(kNames[level - 1]) : ToUtf16String(level);
-}
-
 // What follows the word "error": the outermost record alone.
 void AppendRecord(String& text, const Error& error) {
     text += u" " + ToHex(error.GetCode());
@@ -61,15 +54,11 @@ void AppendRecord(String& text, const Error& error) {
 
 }  // namespace
 
-String ErrorToText(const Error& error, int trace_level, const String& channel) {
+String ErrorToText(const Error& error) {
     if (!error) return Format(Messages::Success);
 
     String text = Format(Messages::Error);
     AppendRecord(text, error);
-    if (trace_level < kNoTraceLevel)
-        AppendLine(text, Format(Messages::TraceLevel), GetLevelName(trace_level));
-    if (!channel.empty()) AppendLine(text, Format(Messages::Channel), channel);
-
     for (Error reason = error.GetReason(); reason; reason = reason.GetReason()) {
         text += u"\n|\n| " + Format(Messages::ReasonError);
         AppendRecord(text, reason);

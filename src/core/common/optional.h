@@ -26,8 +26,6 @@ public:
         return const_cast<Value&>(std::as_const(*this).Get(here));
     }
 
-    Value GetOr(Value other) const { return value_.value_or(std::move(other)); }
-
     // Two missing values are equal.
     bool operator==(const Optional&) const = default;
 

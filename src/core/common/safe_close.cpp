@@ -23,17 +23,15 @@ Policy GetPolicy() {
     return policy;
 }
 
-int Check(int result) {
+}  // namespace
+
+int SafeClose(int descriptor) {
+    const int result = close(descriptor);
     if (result != 0 && errno == EBADF) {
         if (GetPolicy() == Policy::Break) std::raise(SIGTRAP);
         if (GetPolicy() == Policy::Abort) std::abort();
     }
     return result;
 }
-
-}  // namespace
-
-int SafeClose(int descriptor) { return Check(close(descriptor)); }
-int SafeFClose(FILE* stream) { return Check(std::fclose(stream)); }
 
 }  // namespace Common

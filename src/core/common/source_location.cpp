@@ -1,9 +1,5 @@
 #include "core/common/source_location.h"
 
-#include <mutex>
-#include <new>
-#include <set>
-#include <string>
 #include <string_view>
 
 namespace Common {
@@ -16,30 +12,12 @@ uint64_t HashText(std::string_view text) {
     return hash;
 }
 
-std::string_view WithoutEnding(std::string_view file) { return file.substr(0, file.rfind('.')); }
-
 }  // namespace
 
-SourceLocation::SourceLocation(const Here& here) : function(here.function), line(here.line) {
-    const std::string_view name = WithoutEnding(here.file);
-    id = HashText(name) + here.line;
-    file = InternText(name.data(), name.size());
-}
-
-const char* InternText(const char* text, size_t size) {
-    // Never destroyed: errors are raised until the very end of the process.
-    static auto& mutex = *new std::mutex;
-    static auto& texts = *new std::set<std::string, std::less<>>;
-
-    const std::lock_guard lock(mutex);
-    const std::string_view wanted(text, size);
-    try {
-        auto found = texts.find(wanted);
-        if (found == texts.end()) found = texts.emplace(wanted).first;
-        return found->c_str();
-    } catch (const std::bad_alloc&) {
-        return nullptr;
-    }
-}
+SourceLocation::SourceLocation(const Here& here)
+    : id(HashText(here.file) + here.line),
+      file(here.file),
+      function(here.function),
+      line(here.line) {}
 
 }  // namespace Common

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 namespace Common {
@@ -23,12 +22,9 @@ struct SourceLocation {
     SourceLocation(const Here& here);
 
     uint64_t id = 0;             // a value of the source file plus the line
-    const char* file = nullptr;  // below src/ and without the ending: "core/file/posix_file"
+    const char* file = nullptr;  // below src/: "core/file/posix_file.cpp"
     const char* function = nullptr;
     uint32_t line = 0;
 };
-
-// The process-wide copy of a text, which lives until process exit; null when there is no memory.
-const char* InternText(const char* text, size_t size);
 
 }  // namespace Common

@@ -65,6 +65,23 @@ void TraceCommonError(int32_t level, const Error& error) {
 }  // namespace Common
 
 namespace Logging {
+namespace {
+
+Bind* g_bound = nullptr;
+
+}  // namespace
+
+Bind::Bind() {
+    if (g_bound) return;
+    g_bound = this;
+    Common::RegisterTraceLogic(*this);
+}
+
+Bind::~Bind() {
+    if (g_bound != this) return;
+    g_bound = nullptr;
+    Common::UnregisterTraceLogic(*this);
+}
 
 void Bind::WriteText(int32_t level, uint32_t id1, uint32_t id2, const Common::String& text) {
     Logging_GetTracer()->WriteText(nullptr, level, static_cast<uint16_t>(id1),

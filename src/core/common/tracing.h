@@ -70,11 +70,12 @@ void TraceCommonError(int32_t level, const Error& error);
 
 namespace Logging {
 
-// While it lives, the agent's log receives those events too, whatever the threshold.
+// While it lives, the agent's log receives those events too, whatever the threshold. Of several
+// only the first registers, so that each event is written once.
 class Bind final : public Common::TraceLogic {
 public:
-    Bind() { Common::RegisterTraceLogic(*this); }
-    ~Bind() override { Common::UnregisterTraceLogic(*this); }
+    Bind();
+    ~Bind() override;
 
     void WriteText(int32_t level, uint32_t id1, uint32_t id2, const Common::String& text) override;
     void WriteError(int32_t level, const Common::Error& error) override;

@@ -21,13 +21,17 @@ void RWMutex::LockShared() {
     readers_.insert(self);
 }
 
+// Misuse is reported without the inner mutex: those who trace the report may use this lock.
 void RWMutex::UnlockShared() {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     const auto hold = readers_.find(GetCurrentThreadId());
-    SAFE_ASSERT(hold != readers_.end());
-    if (hold == readers_.end()) return;
-    readers_.erase(hold);
-    unlocked_.notify_all();
+    const bool is_reader = hold != readers_.end();
+    if (is_reader) {
+        readers_.erase(hold);
+        unlocked_.notify_all();
+    }
+    lock.unlock();
+    SAFE_ASSERT(is_reader);
 }
 
 void RWMutex::LockExclusive() {
@@ -41,11 +45,14 @@ void RWMutex::LockExclusive() {
 }
 
 void RWMutex::UnlockExclusive() {
-    const std::lock_guard lock(mutex_);
-    SAFE_ASSERT(writer_ == GetCurrentThreadId());
-    if (writer_ != GetCurrentThreadId() || --writer_holds_ > 0) return;
-    writer_ = 0;
-    unlocked_.notify_all();
+    std::unique_lock lock(mutex_);
+    const bool is_writer = writer_ == GetCurrentThreadId();
+    if (is_writer && --writer_holds_ == 0) {
+        writer_ = 0;
+        unlocked_.notify_all();
+    }
+    lock.unlock();
+    SAFE_ASSERT(is_writer);
 }
 
 }  // namespace Common

@@ -181,9 +181,11 @@ void PoolImpl::GiveBack(std::unique_ptr<PoolWorker> worker) {
 void PoolImpl::Clear() {
     std::vector<std::unique_ptr<PoolWorker>> stopped;  // they end without the lock
     stopped.reserve(kMaxIdle);
-    const std::lock_guard lock(mutex_);
-    SAFE_ASSERT(active_ == 0 && "All active threads must be finished before calling Clear()");
+    std::unique_lock lock(mutex_);
     stopped.swap(idle_);
+    const size_t active = active_;
+    lock.unlock();
+    SAFE_ASSERT(active == 0 && "All active threads must be finished before calling Clear()");
 }
 
 ThreadPoolImpl::ThreadPoolImpl() : pool_(std::make_shared<PoolImpl>()) {}
@@ -229,7 +231,5 @@ std::shared_ptr<ThreadAccessor> CreateImpersonatedThread(ThreadRoutine* routine,
                                                          uint32_t priority) {
     return CreateThread(routine, argument, priority);
 }
-
-void ClearDefaultThreadPool() { GetDefaultThreadPool().Clear(); }
 
 }  // namespace Common

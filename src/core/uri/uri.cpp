@@ -56,7 +56,9 @@ String UnparseUri(const UriComponents& uri) {
         if (uri.port != kNoPort) text += Format(u":{0}", uri.port);
         if (!uri.path.empty() && !IsPathSeparator(uri.path[0])) text += u'/';
     } else if (BeginsWithTwoSeparators(uri.path)) {
-        throw Error(Messages::IncorrectUriComponent).With("string", uri.path);
+        if (!IsPosixAbsolutePath(uri.path))
+            throw Error(Messages::IncorrectUriComponent).With("string", uri.path);
+        text += u"//";  // the empty host that ToUriText gave it
     }
     text += EscapeUri(
         uri.path, IsPosixAbsolutePath(uri.path) ? kKeepSeparators : kKeepSeparators | kKeepColon);

@@ -27,7 +27,7 @@ TEST(ErrorImage, HoldsEveryRecordWithItsParametersAndPlace) {
     const Error error = MakeError();
     const std::string place =
         "$module\0Ahostdeck_agent_lxa64_28500\0"
-        "$file\0Asome/file\0$func\0AFunction\0$line\0N"s +
+        "$file\0Asome/file.cpp\0$func\0AFunction\0$line\0N"s +
         Bytes<uint64_t>(7) + "\0"s;
     const std::string image = "\1" + Bytes(0x40011) + Bytes(error.GetLocation().id) +
                               "The specified file does not exist.\0"
@@ -44,7 +44,7 @@ TEST(ErrorImage, HoldsEveryRecordWithItsParametersAndPlace) {
     EXPECT_EQ(rebuilt.GetNumberParameter("size"), 5u);
     EXPECT_EQ(rebuilt.GetNumberParameter("siz"), 0u);
     EXPECT_THAT(rebuilt.GetParameterNames(), StrEq("path,size,$module"));
-    EXPECT_THAT(rebuilt.GetLocation().file, StrEq("some/file"));
+    EXPECT_THAT(rebuilt.GetLocation().file, StrEq("some/file.cpp"));
 
     const Error copy = rebuilt;
     rebuilt.AddReason(Error());
@@ -71,8 +71,9 @@ TEST(ErrorImage, GivesTheRecordsBeforeAFlaw) {
         header + "\0name\0Xtext\0\0"s, header + "\0two,names\0Atext\0\0"s,
     };
     std::string crowded = header + '\0';
-    for (int i = 0; i <= 1000; ++i) crowded += "name\0A\0"s;
-    flawed.push_back(crowded + '\0');
+    for (int i = 0; i < 100; ++i) crowded += "name\0N"s + Bytes<uint64_t>(i);
+    EXPECT_EQ(ToBinary(FromBinary("\1" + crowded + '\0')), "\1" + crowded + '\0');
+    flawed.push_back(crowded + "name\0A\0\0"s);
     for (size_t size = 0; size < second.size(); ++size) flawed.push_back(second.substr(0, size));
     for (const std::string& flaw : flawed) {
         const Error error = FromBinary(first + flaw);

@@ -19,7 +19,7 @@ TEST(Error, CarriesItsCodeTextAndPlace) {
     EXPECT_EQ(error.GetRecord()->size, 80u) << "a catalogue text is not copied";
 
     const SourceLocation location = error.GetLocation();
-    EXPECT_THAT(location.file, StrEq("tests/core/common/error_test"));
+    EXPECT_THAT(location.file, StrEq("tests/core/common/error_test.cpp"));
     EXPECT_THAT(location.function, StrEq("TestBody"));
     EXPECT_EQ(location.line, line);
     EXPECT_EQ(Error(5).GetLocation().id - location.id, __LINE__ - line) << "one value a file";

@@ -15,15 +15,14 @@ TEST(ErrorText, TellsEveryRecordWithItsPlaceAndParameters) {
                             .With("size", 255)
                             .AddReason(Error(ErrorCode(2, here)));
     const std::string id = (std::ostringstream() << std::hex << error.GetLocation().id).str();
-    const std::string place = "\n| line: 0x" + id + "\n| file: some/file:7\n| function: Function";
+    const std::string place =
+        "\n| line: 0x" + id + "\n| file: some/file.cpp:7\n| function: Function";
     const std::string module = "\n| $module: hostdeck_agent_lxa64_28500";
     const std::string outermost = "Error 0xab: two\n| lines" + place +
                                   "\n| path: /\xC3\xA9\n| wide: a\n| b\n| size: 0xff" + module;
     const std::string reason = "\n|\n| error 0x2" + place + module;
 
     EXPECT_EQ(Utf8FromUtf16(Format(u"{0}", error)), outermost + reason);
-    EXPECT_EQ(Utf8FromUtf16(ErrorToText(error, 3, u"disk")),
-              outermost + "\n| trace level: warning\n| channel: disk" + reason);
     EXPECT_EQ(ErrorToText({}), u"Success");
 }
 

@@ -10,7 +10,6 @@ namespace {
 TEST(Optional, ThrowsWhenAMissingValueIsRead) {
     const Optional<Common::String> missing;
     EXPECT_TRUE(missing.IsNull());
-    EXPECT_EQ(missing.GetOr(u"other"), u"other");
     const uint32_t line = __LINE__ + 2;
     try {
         missing.Get();

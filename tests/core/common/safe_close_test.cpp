@@ -32,12 +32,5 @@ TEST_F(SafeCloseDeathTest, TreatsABadDescriptorAsTheEnvironmentSays) {
     }
 }
 
-TEST(SafeFClose, OnlyReturnsTheFailureOfAFullDisk) {
-    FILE* const file = std::fopen("/dev/full", "w");
-    std::fputs("text", file);
-    EXPECT_EQ(SafeFClose(file), EOF);
-    EXPECT_EQ(errno, ENOSPC);
-}
-
 }  // namespace
 }  // namespace Common

@@ -67,7 +67,7 @@ TEST(Tracing, HandsEventsToRegisteredLogicsFromTheThresholdOn) {
     AgentLog log;
     TraceCommonMessage(5, 0, 0, u"nobody is registered");
     {
-        const Logging::Bind bind;
+        const Logging::Bind bind, second;
         Recorder recorder;
         TraceCommonMessage(1, 3, 0x30002, u"debug");
         TraceTextMessage(2, 3, 0x30002, "information");

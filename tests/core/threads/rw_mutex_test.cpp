@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "core/common/tracing.h"
 #include "support/blocked_call.h"
 
 namespace Common {
@@ -66,18 +67,33 @@ TEST(RWMutex, ShowsReadersOnlyWholeWrites) {
     EXPECT_EQ(pair[0], 2000);
 }
 
+// Takes the lock whose misuse it traces.
+class LockingTracer final : public TraceLogic {
+public:
+    explicit LockingTracer(RWMutex& mutex) : mutex_(mutex) { RegisterTraceLogic(*this); }
+
+    void WriteText(int32_t, uint32_t, uint32_t, const String&) override {
+        mutex_.LockExclusive();
+        mutex_.UnlockExclusive();
+    }
+    void WriteError(int32_t, const Error&) override {}
+
+private:
+    RWMutex& mutex_;
+};
+
 TEST(RWMutexDeathTest, ReportsMisuseAndGoesOn) {
     EXPECT_EXIT(
         {
             std::optional<RWMutex> mutex(std::in_place);
+            LockingTracer tracer(*mutex);
             mutex->UnlockShared();
             mutex->UnlockExclusive();
             mutex->LockExclusive();
             mutex.reset();
             _exit(0);
         },
-        testing::ExitedWithCode(0),
-        "hold != readers_.end()(.|\n)*writer_ == GetCurrentThreadId(.|\n)*waiting_ == 0");
+        testing::ExitedWithCode(0), "is_reader(.|\n)*is_writer(.|\n)*waiting_ == 0");
 }
 
 }  // namespace

@@ -22,6 +22,7 @@ TEST(Uri, ReadsPathsAndUrisAndWritesThemAgain) {
         {u"/", u"file||-|/||", u"file:/"},
         {u"/a b%20?c#d:\u00E9", u"file||-|/a b%20?c#d:\u00E9||",
          u"file:/a%20b%2520%3fc%23d%3a%c3%a9"},
+        {u"/\\a/b", u"file||-|/\\a/b||", u"file:///\\a/b"},
         {u"C:\\a b", u"file||-|C:\\a b||", u"file:C:\\a%20b"},
         {u"//Server/share", u"file|server|-|/share||", u"file://server/share"},
         {u"\\\\server\\share", u"file|server|-|\\share||", u"file://server\\share"},
@@ -93,12 +94,6 @@ TEST(Uri, RefusesEmptyAndUndecodableTexts) {
     EXPECT_EQ(ThrownError([] { Uri(u"ab:/a%00b"); }).GetCode(), 0x260003u);
 }
 
-TEST(Uri, TakesNoHostFromAPathOfThisSystem) {
-    const Uri uri(u"/\\a/b");
-    EXPECT_EQ(Parts(uri), u"file||-|/\\a/b||");
-    EXPECT_EQ(ThrownError([&] { uri.ToText(); }).GetCode(), 0x260004u);
-}
-
 TEST(Uri, IsCheckedAgainAfterAChange) {
     Uri uri(u"ab://user@host:7/a?b");
     uri.SetPath(u"c");
@@ -110,7 +105,7 @@ TEST(Uri, IsCheckedAgainAfterAChange) {
     uri.SetHost(u"");
     uri.SetScheme(u"cd");
     EXPECT_EQ(uri.ToText(), u"cd:c");
-    uri.SetPath(u"/\\c");
+    uri.SetPath(u"//c");
     EXPECT_EQ(ThrownError([&] { uri.ToText(); }).GetCode(), 0x260004u);
 }
 
