@@ -20,9 +20,10 @@ void WalkElementPairs(const View::ArrayValue& a, const View::ArrayValue& b, Func
     });
 }
 
-// The names and units of a composite's properties, on the stack unless there are many. To collect
-// them first is quicker than to use iterators, which allocate, and the processor can fetch many
-// units at once instead of waiting for each in turn.
+// The names and units of a composite's properties, on the stack if they are few: walks over nested
+// composites hold a list or two for each level, so a long one asks for memory, mostly once. To
+// collect them first is quicker than to use iterators, which allocate, and the processor can fetch
+// many units at once instead of waiting for each in turn.
 class PropertyList {
 public:
     struct Entry {
@@ -34,6 +35,7 @@ public:
         ForEach(composite, [&](const View::Property& property) {
             const View::Unit& unit = property.Unit();
             __builtin_prefetch(&unit);
+            if (list_.size() == list_.capacity()) list_.reserve(8 * list_.size());
             list_.push_back({&property.Name(), &unit});
         });
     }
@@ -43,7 +45,7 @@ public:
     auto end() const { return list_.end(); }
 
 private:
-    boost::container::small_vector<Entry, 64> list_;
+    boost::container::small_vector<Entry, 8> list_;
 };
 
 // Calls the function once for each name in two composites, in the order of the names, with that

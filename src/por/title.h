@@ -1,10 +1,9 @@
 #pragma once
 
 #include <compare>
-#include <cstddef>
 #include <cstdint>
 #include <string>
-#include <type_traits>
+#include <utility>
 
 #include "core/text/format.h"
 
@@ -17,21 +16,13 @@ inline std::strong_ordering CompareNames(const char* a, const char* b) {
     return static_cast<unsigned char>(*a) <=> static_cast<unsigned char>(*b);
 }
 
-// The name of a property or a trait, in UTF-8. A name made from a literal keeps the literal's
-// address; any other text is copied. Names sort by their bytes.
+// The name of a property or a trait, in UTF-8, with a copy of its text. Names sort by their bytes.
 //
 // The agent reads the titles of our units and we those of its own: the fields are shared with it.
 class Title {
 public:
     Title() = default;
-
-    template <size_t Size>
-    Title(const char (&literal)[Size]) : text_(literal) {}
-    template <size_t Size>
-    Title(char (&buffer)[Size]) : own_(buffer) {}
-    template <class Text>
-    requires std::is_same_v<Text, const char*> || std::is_same_v<Text, char*> Title(Text text)
-        : own_(text ? text : "") {}
+    Title(const char* text) : own_(text ? text : "") {}
     Title(std::string text) : own_(std::move(text)) {}  // reads as far as a NUL
     Title(const Common::String& text) : own_(Common::Utf8FromUtf16(text)) {}
 
@@ -55,8 +46,8 @@ public:
 private:
     bool OwnsText() const { return text_ == own_.c_str(); }
 
-    std::string own_;  // empty for a literal
-    const char* text_ = own_.c_str();
+    std::string own_;
+    const char* text_ = own_.c_str();     // that of the agent's titles may lie elsewhere
     [[maybe_unused]] uint64_t hash_ = 0;  // the cache of the agent; threads share our titles
 };
 

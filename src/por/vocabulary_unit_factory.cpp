@@ -1,6 +1,6 @@
 #include "por/vocabulary_unit_factory.h"
 
-#include <mutex>
+#include <memory>
 #include <unordered_set>
 
 #include "por/in_memory_unit_factory.h"
@@ -14,103 +14,94 @@ namespace {
 struct TitleHash {
     size_t operator()(const Title& title) const { return title.GetHash(); }
 };
-using Titles = std::unordered_set<Title, TitleHash>;
 
-// Names and texts that stay where they are; whoever refers to one keeps all of them alive.
-class StringVocabulary : public std::enable_shared_from_this<StringVocabulary> {
-public:
-    StringVocabulary() {
-        for (const char* value : kVocabularyValues) values_.insert(Common::Utf16FromUtf8(value));
-    }
+// What the vocabulary holds lives as long as the process: units refer to it without a count, which
+// all threads would write to. Null for what is not in it.
+template <class Set>
+const typename Set::value_type* Find(const Set& set, const typename Set::value_type& wanted) {
+    const auto found = set.find(wanted);
+    return found == set.end() ? nullptr : &*found;
+}
 
-    std::shared_ptr<const Title> GetName(const Title& name) {
-        auto found = names_.find(name);  // without the lock: these never change
-        if (found == names_.end()) {
-            const std::lock_guard lock(mutex_);
-            found = run_time_names_.insert(name).first;
-        }
-        return {shared_from_this(), &*found};
-    }
+const Title* FindName(const Title& name) {
+    static const auto& names =
+        *new std::unordered_set<Title, TitleHash>(kVocabularyNames.begin(), kVocabularyNames.end());
+    return Find(names, name);
+}
 
-    // Null for a text that is not in the vocabulary.
-    std::shared_ptr<const Common::String> FindValue(const Common::String& value) {
-        const auto found = values_.find(value);
-        if (found == values_.end()) return nullptr;
-        return {shared_from_this(), &*found};
-    }
-
-private:
-    const Titles names_{kVocabularyNames.begin(), kVocabularyNames.end()};
-    std::unordered_set<Common::String> values_;
-    std::mutex mutex_;
-    Titles run_time_names_;
-};
+const Common::String* FindValue(const Common::String& value) {
+    static const auto& values = *[] {
+        auto* made = new std::unordered_set<Common::String>;
+        for (const char* text : kVocabularyValues) made->insert(Common::Utf16FromUtf8(text));
+        return made;
+    }();
+    return Find(values, value);
+}
 
 class VocabularyStringValue final : public ComplexValue<Common::String> {
 public:
-    explicit VocabularyStringValue(std::shared_ptr<const Common::String> text)
-        : text_(std::move(text)) {}
+    explicit VocabularyStringValue(const Common::String& shared) : shared_(shared) {}
 
-    const Common::String& Get() const override { return *text_; }
+    const Common::String& Get() const override { return own_ ? *own_ : shared_; }
     void Set(const Common::String& text) override {
-        text_ = std::make_shared<const Common::String>(text);
+        own_ = std::make_unique<const Common::String>(text);
     }
 
 private:
-    std::shared_ptr<const Common::String> text_;
+    const Common::String& shared_;
+    std::unique_ptr<const Common::String> own_;  // once another text was set
 };
 
 class VocabularyTraitHolder final : public View::Trait {
 public:
-    VocabularyTraitHolder(std::shared_ptr<const Title> name, std::unique_ptr<View::Unit> unit)
-        : name_(std::move(name)), unit_(std::move(unit)) {
+    VocabularyTraitHolder(const Title& name, std::unique_ptr<View::Unit> unit)
+        : name_(name), unit_(std::move(unit)) {
         if (!unit_) throw ModuleError(Messages::NullUnit);
     }
 
-    const Title& Name() const override { return *name_; }
+    const Title& Name() const override { return name_; }
     const View::Unit& Unit() const override { return *unit_; }
 
 private:
-    const std::shared_ptr<const Title> name_;
+    const Title& name_;
     const std::unique_ptr<View::Unit> unit_;
 };
 
 class VocabularyPropertyHolder final : public Property {
 public:
-    VocabularyPropertyHolder(std::shared_ptr<const Title> name,
-                             std::unique_ptr<Construction::Unit> unit)
-        : name_(std::move(name)), unit_(std::move(unit)) {
+    VocabularyPropertyHolder(const Title& name, std::unique_ptr<Construction::Unit> unit)
+        : name_(name), unit_(std::move(unit)) {
         if (!unit_) throw ModuleError(Messages::NullUnit);
     }
 
-    const Title& Name() const override { return *name_; }
+    const Title& Name() const override { return name_; }
     const View::Unit& Unit() const override { return *unit_; }
     Construction::Unit& Unit() override { return *unit_; }
 
 private:
-    const std::shared_ptr<const Title> name_;
+    const Title& name_;
     const std::unique_ptr<Construction::Unit> unit_;
 };
 
 class VocabularyUnitFactory final : public InMemoryUnitFactory {
 public:
     std::unique_ptr<Unit> CreateString(const Common::String& value) override {
-        auto shared = vocabulary_->FindValue(value);
-        if (!shared) return InMemoryUnitFactory::CreateString(value);
-        return std::make_unique<Object<VocabularyStringValue>>(std::move(shared));
+        if (const Common::String* shared = FindValue(value))
+            return std::make_unique<Object<VocabularyStringValue>>(*shared);
+        return InMemoryUnitFactory::CreateString(value);
     }
     std::unique_ptr<View::Trait> CreateTrait(const Title& name,
                                              std::unique_ptr<Unit> unit) override {
-        return std::make_unique<VocabularyTraitHolder>(vocabulary_->GetName(name), std::move(unit));
+        if (const Title* shared = FindName(name))
+            return std::make_unique<VocabularyTraitHolder>(*shared, std::move(unit));
+        return InMemoryUnitFactory::CreateTrait(name, std::move(unit));
     }
     std::unique_ptr<Property> CreateProperty(const Title& name,
                                              std::unique_ptr<Unit> unit) override {
-        return std::make_unique<VocabularyPropertyHolder>(vocabulary_->GetName(name),
-                                                          std::move(unit));
+        if (const Title* shared = FindName(name))
+            return std::make_unique<VocabularyPropertyHolder>(*shared, std::move(unit));
+        return InMemoryUnitFactory::CreateProperty(name, std::move(unit));
     }
-
-private:
-    const std::shared_ptr<StringVocabulary> vocabulary_ = std::make_shared<StringVocabulary>();
 };
 
 }  // namespace

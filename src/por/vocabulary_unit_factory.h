@@ -6,8 +6,8 @@
 
 namespace Por::Construction {
 
-// A factory whose units share the names of their traits and properties, and the texts that many
-// units hold, instead of copying them. Threads may share it.
+// A factory whose units share the names and texts that most records are full of instead of copying
+// them. Threads may share it, and units outlive it.
 std::unique_ptr<UnitFactory> CreateVocabularyUnitFactory();
 
 // The process-wide one, which the accessors by path use.

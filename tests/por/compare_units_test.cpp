@@ -141,5 +141,14 @@ TEST(EqualUnits, StandsDeeplyNestedTraits) {
     EXPECT_EQ(CompareUnits(*a, *b), 0);
 }
 
+// Each level takes room on the stack.
+TEST(EqualUnits, StandsDeeplyNestedComposites) {
+    UnitPtr unit = Make();
+    for (int i = 0; i < 2000; ++i) unit = Composite("a", std::move(unit));
+    const UnitPtr copy = Util::CopyUnit(*unit, Factory());
+    EXPECT_TRUE(AreUnitsEqual(*unit, *copy));
+    EXPECT_EQ(CompareUnits(*unit, *copy), 0);
+}
+
 }  // namespace
 }  // namespace Por

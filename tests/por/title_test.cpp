@@ -17,6 +17,8 @@ TEST(Title, IsTheSameNameWhateverItWasMadeFrom) {
         EXPECT_EQ(copy, literal);
         EXPECT_EQ(copy.GetHash(), 0x28253ca30c4acu);
     }
+    const char constant[] = "abc";  // no literal, although it has the type of one
+    EXPECT_NE(Title(constant).GetText(), constant);
     EXPECT_EQ(Title(static_cast<const char*>(nullptr)), Title());
     EXPECT_EQ(Title().GetHash(), 0x9e3779b9u);
 }

@@ -15,11 +15,12 @@ const Common::String& StringOf(const View::Unit& unit) {
 
 TEST(VocabularyUnitFactory, SharesNamesAndCommonTexts) {
     auto factory = CreateVocabularyUnitFactory();
-    for (const std::string name : {"Is", "MetAtRunTime"}) {
+    for (const std::string name : {"Is", "NotInTheVocabulary"}) {
         const auto trait = factory->CreateTrait(name, factory->CreateNil());
         const auto property = factory->CreateProperty(name.c_str(), factory->CreateNil());
-        EXPECT_EQ(&trait->Name(), &property->Name()) << name;
+        EXPECT_EQ(&trait->Name() == &property->Name(), name == "Is");
         EXPECT_EQ(trait->Name(), Title(name));
+        EXPECT_EQ(property->Name(), Title(name));
     }
 
     const auto unit = factory->CreateString(u"Configuration::Option");
