@@ -3,7 +3,11 @@
 #include <set>
 
 #include "agent/access_management.h"
+#include "agent/configuration_accessor.h"
+#include "agent/data_management.h"
 #include "agent/service.h"
+#include "catalogue.h"
+#include "configuration.h"
 #include "core/common/dynamic_caster.h"
 #include "profiles.h"
 
@@ -39,12 +43,20 @@ private:
 // has a file or a folder of its own; its header says how that looks.
 class Components final : public Core::ComponentContainer {
 public:
-    explicit Components(const std::string& folder) : profiles_(OpenProfiles(folder)) {}
+    explicit Components(const std::string& folder)
+        : catalogue_(OpenCatalogue(folder)),
+          configuration_(OpenConfiguration(folder)),
+          profiles_(OpenProfiles(folder)) {}
 
     Core::Component* GetComponent(uint32_t id) override {
         switch (id) {
             case Core::kServerEnvironmentId:
                 return &server;
+            case Dml::kPostOfficeId:
+            case Dml::kObjectRegistryId:
+                return catalogue_.get();
+            case Msp::Agent::kConfigurationAccessorId:
+                return configuration_.get();
             case AccessManagement::kProfilesId:
                 return profiles_.get();
             default:
@@ -55,5 +67,5 @@ public:
     Server server;
 
 private:
-    const std::unique_ptr<Core::Component> profiles_;
+    const std::unique_ptr<Core::Component> catalogue_, configuration_, profiles_;
 };

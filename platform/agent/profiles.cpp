@@ -1,16 +1,12 @@
 #include "profiles.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <fstream>
 #include <optional>
 #include <sstream>
 
 #include "agent/access_management.h"
 #include "core/common/dynamic_caster.h"
-#include "core/file/posix_descriptor.h"
+#include "secret_file.h"
 
 namespace AccessManagement {
 namespace {
@@ -19,7 +15,7 @@ using Common::Error;
 using Common::Guid;
 using Common::String;
 
-constexpr uint32_t kNotFound = 1, kUnreadable = 2;
+constexpr uint32_t kNotFound = 1;
 
 class Profiles final : public Core::Component,
                        public Common::DynamicCasterImpl,
@@ -65,22 +61,14 @@ private:
     // What follows the three fields in their line.
     std::optional<std::string> FindLine(const std::string& owner, uint32_t kind,
                                         const String& key) const {
-        const Common::Descriptor file(open(path_.c_str(), O_RDONLY | O_CLOEXEC));
-        if (!file && errno == ENOENT) return std::nullopt;
-        struct stat status;
-        if (!file || fstat(file.Get(), &status) != 0) {
-            Error error(kUnreadable, path_.c_str());
-            throw Common::AddPosixError(error, errno);
-        }
-        if (status.st_uid != geteuid() || (status.st_mode & 077) != 0)
-            throw Error(kUnreadable, (path_ + " is not for its owner, the agent, alone.").c_str());
-
+        const Common::Descriptor file = OpenSecretFile(path_);
+        if (!file) return std::nullopt;
         const std::string start =
             owner + '\t' + std::to_string(kind) + '\t' + Common::Utf8FromUtf16(key) + '\t';
         std::ifstream lines(PathOf(file));
         for (std::string line; std::getline(lines, line);)
             if (line.starts_with(start)) return line.substr(start.size());
-        if (!lines.eof()) throw Error(kUnreadable, path_.c_str());
+        if (!lines.eof()) throw Error(kUnreadableFile, path_.c_str());
         return std::nullopt;
     }
 

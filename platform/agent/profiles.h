@@ -12,6 +12,5 @@
 //     protected    TYPE    NAME    VALUE
 //
 // PROFILE is a GUID in capitals, or "system" for the machine's own profile; KIND and TYPE are
-// numbers. Each question reads the file afresh. It has to belong to the user who runs the agent,
-// root, and nobody else may have any right to it: otherwise every question fails.
+// numbers. Each question reads the file, a secret one, afresh.
 std::unique_ptr<Core::Component> OpenProfiles(const std::string& folder);

@@ -1,8 +1,10 @@
 #pragma once
 
+#include "por/construction_registry.h"
 #include "por/default_unit_factory.h"
 #include "por/plain_object.h"
 #include "por/static_instance.h"
+#include "por/typed_value.h"
 #include "por/unit_builder.h"
 #include "serialization/unit_conversion.h"
 
@@ -44,7 +46,7 @@ struct Field {
         else if constexpr (::Serialization::IsRecord<T>)
             builder.BuildUnit(*Serialization::ToUnit(T(), factory));
         else
-            builder.BuildUnit(*factory.Create(T()));
+            builder.BuildUnit(*Util::ValueToUnit(T(), factory));
         builder.BuildTrait("Nil").BuildNil().BuildEnd();
         if (*Mark.text) builder.BuildTrait(Mark.text).BuildNil().BuildEnd();
         builder.BuildEnd();
@@ -146,5 +148,12 @@ private:
         return prototype.Get();
     }
 };
+
+// Tells the object model how units of these classes are built. Called while the module loads.
+template <class... Classes>
+bool RegisterDtoObjects() {
+    (RegisterConstructionFunction(Classes::GetTypeName(), Classes::BuildContent), ...);
+    return true;
+}
 
 }  // namespace Por

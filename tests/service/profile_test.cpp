@@ -1,15 +1,12 @@
 #include "service/profile.h"
 
 #include <gmock/gmock.h>
-#include <sys/stat.h>
 
 #include <array>
 #include <bit>
-#include <filesystem>
-#include <fstream>
 
-#include "platform/agent/components.h"
 #include "service/protected_value.h"
+#include "support/agent_data.h"
 #include "support/thrown_error.h"
 
 namespace AccessManagement {
@@ -25,18 +22,12 @@ const Guid kOther = Common::ParseGuidOrNull("99999999-2222-3333-4444-55555555555
 // The agent's own store, with the given lines in its file.
 class ProfileTest : public testing::Test {
 protected:
-    ProfileTest() { std::filesystem::create_directory(folder_); }
-    ~ProfileTest() override { std::filesystem::remove_all(folder_); }
-
     void Write(const std::string& lines, mode_t mode = 0600) {
-        std::ofstream(file_) << lines;
-        chmod(file_.c_str(), mode);
+        agent_.Write("profiles", lines, mode);
     }
 
-    const std::string folder_ = testing::TempDir() + "profile_test." + std::to_string(getpid());
-    const std::string file_ = folder_ + "/profiles";
-    Components components_{folder_};
-    const ProfileAccess access_ = GetProfileAccess(components_);
+    AgentData agent_;
+    const ProfileAccess access_ = GetProfileAccess(agent_.components);
 };
 
 TEST_F(ProfileTest, FindsCredentialsByProfileKindAndKey) {
@@ -73,7 +64,8 @@ TEST_F(ProfileTest, TrustsNoFileThatOthersCanRead) {
     const Error error = ThrownError(
         [&] { Facade::SystemProfile(access_).AccessUserProfile(6, u"_any_archive_", found); });
     EXPECT_EQ(error.GetCode(), 0x2760003u);
-    EXPECT_THAT(Common::ToString(error.GetReason().GetMessage()), testing::HasSubstr(file_));
+    EXPECT_THAT(Common::ToString(error.GetReason().GetMessage()),
+                testing::HasSubstr(agent_.folder + "/profiles"));
     EXPECT_THROW(CallWithProtectedStorageError(access_, 14, u"Client"), Error);
 }
 

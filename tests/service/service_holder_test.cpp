@@ -5,8 +5,6 @@
 #include "core/common/dynamic_caster.h"
 #include "support/thrown_error.h"
 
-class Dml::PostOffice {};
-
 namespace Core {
 namespace {
 
@@ -20,6 +18,11 @@ public:
     struct PostOfficeComponent final : Component, Common::DynamicCasterImpl, Dml::PostOffice {
         PostOfficeComponent() { RegisterInterface<Dml::PostOffice>(*this); }
         uint32_t GetVersion() override { return 1; }
+        std::shared_ptr<Async::Job> Report(Dml::RequestOrigin, const Dml::Query&,
+                                           const std::shared_ptr<Dml::ReportReader>&,
+                                           Async::ActionHandler&) override {
+            return nullptr;
+        }
     } post_office;
 };
 
