@@ -102,7 +102,7 @@ TEST(FileNameParsing, SaysWhyAPathIsRefused) {
     for (const auto& [operation, codes] : cases) {
         const Common::Error error = ThrownError(operation);
         EXPECT_EQ(GetCodes(error), codes);
-        EXPECT_STREQ(error.GetLocation().file, "tests/io/file_name_parsing_test");
+        EXPECT_STREQ(error.GetLocation().file, "tests/io/file_name_parsing_test.cpp");
     }
     EXPECT_EQ(ThrownError([] {
                   BuildFilePath({u"", {u"a/b"}});

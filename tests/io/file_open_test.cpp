@@ -79,7 +79,7 @@ TEST_F(FileOpenInFolder, OpensWhatIsThere) {
     const Error error = ThrownError([&] { OpenFile(*dir_, u"missing", kShared); });
     EXPECT_EQ(error.GetCode(), 0x15D0130u);
     EXPECT_EQ(error.GetReason().GetCode(), 0x40011u);
-    EXPECT_STREQ(error.GetLocation().file, "tests/io/file_open_test");
+    EXPECT_STREQ(error.GetLocation().file, "tests/io/file_open_test.cpp");
 }
 
 TEST_F(FileOpenInFolder, NormalizesDirectoryPaths) {

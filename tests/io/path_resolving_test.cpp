@@ -98,7 +98,7 @@ TEST_F(PathResolving, ComparesPaths) {
     const Error error = ThrownError([&] { ComparePaths(u"/", At(u"link"), CPO_RESOLVE); });
     EXPECT_EQ(error.GetMessage(), u"Cannot compare file path '/' with '" + At(u"link") + u"'.");
     EXPECT_EQ(error.GetReason().GetCode(), 0x15D0154u);
-    EXPECT_STREQ(error.GetLocation().file, "tests/io/path_resolving_test");
+    EXPECT_STREQ(error.GetLocation().file, "tests/io/path_resolving_test.cpp");
 }
 
 }  // namespace

@@ -93,7 +93,7 @@ TEST(UriParsing, SaysWhatFailedAndWhy) {
         const auto error = ThrownError(c.call);
         EXPECT_EQ(error.GetCode(), c.code);
         EXPECT_EQ(error.GetReason().GetCode(), c.reason);
-        EXPECT_STREQ(error.GetLocation().file, "tests/io/uri_parsing_test");
+        EXPECT_STREQ(error.GetLocation().file, "tests/io/uri_parsing_test.cpp");
     }
 }
 

@@ -164,7 +164,7 @@ TEST(Report, KeepsWhatTheAgentUsesAsLongAsItsJob) {
         std::shared_ptr<Async::Job> Report(RequestOrigin origin, const Query& query,
                                            const std::shared_ptr<ReportReader>& reader,
                                            Async::ActionHandler&) override {
-            EXPECT_EQ(origin.File, "tests/service/report_test");
+            EXPECT_EQ(origin.File, "tests/service/report_test.cpp");
             EXPECT_EQ(Por::TextOf(*query.Options), "{}<Kept:1><Mask:nil>");
             reader->Read(Por::ConstUnit());
             kept_reader = reader;

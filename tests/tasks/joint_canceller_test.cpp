@@ -31,7 +31,7 @@ TEST_F(JointCancellers, FollowTheOuterOne) {
     EXPECT_TRUE(joint->IsCanceled());
     const auto error = ThrownError([&] { joint->ThrowIfCanceled(); });
     EXPECT_EQ(error.GetCode(), 0x4000Fu);
-    EXPECT_STREQ(error.GetLocation().file, "tests/tasks/joint_canceller_test");
+    EXPECT_STREQ(error.GetLocation().file, "tests/tasks/joint_canceller_test.cpp");
 }
 
 TEST_F(JointCancellers, LeaveTheOuterOneAlone) {

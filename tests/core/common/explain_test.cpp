@@ -16,7 +16,7 @@ TEST(Explain, MakesAnErrorTheReasonAndLetsAllElsePass) {
     EXPECT_EQ(error.GetCode(), 0x15D001Cu);
     EXPECT_EQ(error.GetMessage(), u"Cannot find a component with ID '185'.");
     EXPECT_EQ(error.GetReason().GetCode(), 5u);
-    EXPECT_STREQ(error.GetLocation().file, "tests/core/common/explain_test");
+    EXPECT_STREQ(error.GetLocation().file, "tests/core/common/explain_test.cpp");
 
     EXPECT_THROW(Explain(Messages::ExpressionTestFailed, [] { throw 5; }), int);
 }

@@ -48,7 +48,7 @@ TEST(CheckedOperations, ThrowAtThePlaceOfTheCallerAndLeaveTheFileUsable) {
         const Error error = ThrownError(operation);
         EXPECT_EQ(error.GetCode(), 0x15D0012u);
         EXPECT_EQ(error.GetReason().GetCode(), reason);
-        EXPECT_STREQ(error.GetLocation().file, "tests/core/file/checked_operations_test");
+        EXPECT_STREQ(error.GetLocation().file, "tests/core/file/checked_operations_test.cpp");
         EXPECT_TRUE(file.IsOk());
     }
 

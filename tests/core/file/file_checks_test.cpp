@@ -40,7 +40,7 @@ TEST_F(FileChecksInFolder, SayWhyAnObjectIsMissing) {
         ThrownError([&] { EnsureOpenedFileObject(dir_->OpenI(u"missing", kShared), *dir_); });
     EXPECT_EQ(missing.GetCode(), 0x15D0130u);
     EXPECT_EQ(missing.GetReason().GetCode(), 0x40011u);
-    EXPECT_STREQ(missing.GetLocation().file, "tests/core/file/file_checks_test");
+    EXPECT_STREQ(missing.GetLocation().file, "tests/core/file/file_checks_test.cpp");
     EXPECT_TRUE(dir_->IsOk());
 
     const Error null = ThrownError([] { EnsureFileObjectNotNull(nullptr); });
