@@ -87,8 +87,10 @@ public:
     void WriteBuffer(uint8_t tag, FlatType type, const void* data, size_t size) {
         if (size > 0xFF || !has_plain_fields_) return WriteAnyBuffer(tag, type, data, size);
         uint8_t* value = AddField(tag, uint8_t(type) | 0x20, 1 + size);
-        *value = size;
-        if (size) std::memcpy(value + 1, data, size);
+        *value++ = size;
+        const auto* from = static_cast<const uint8_t*>(data);
+        if (!CopyHalves<16>(value, from, size) && !CopyHalves<8>(value, from, size) && size)
+            std::memcpy(value, from, size);
     }
     void WriteGuid(uint8_t tag, const Common::Guid& id) { WriteBlobField(tag, &id, sizeof id); }
     void WriteIdentifierField(uint8_t tag, const Common::Guid& id);  // a record with such a blob
@@ -103,6 +105,15 @@ private:
     template <class T>
     void WritePod(uint8_t tag, FlatType type, T value) {
         std::memcpy(AddField(tag, uint8_t(type), sizeof value), &value, sizeof value);
+    }
+
+    // Copies a short buffer, which takes less time than a call of memcpy. The halves may overlap.
+    template <size_t Half>
+    static bool CopyHalves(uint8_t* to, const uint8_t* from, size_t size) {
+        if (size < Half || size > 2 * Half) return false;
+        std::memcpy(to, from, Half);
+        std::memcpy(to + size - Half, from + size - Half, Half);
+        return true;
     }
 
     // Gives the place for the value of a field.
