@@ -103,7 +103,10 @@ FlatDeserializer::Marker FlatDeserializer::ReadMarker(uint8_t tag, uint8_t type_
         ReadTag(tag);
         const Marker marker = ReadMarker();
         const uint8_t type = marker.compact ? marker.value & type_mask : marker.value;
-        if (type == uint8_t(expected) || type == uint8_t(also)) {
+        const bool fits = type == uint8_t(expected) || type == uint8_t(also);
+        // The signature looks like the marker of a short UTF-16 string.
+        if (start_ && fits && marker.value == (kSignature & 0x7F) && FindHeader()) continue;
+        if (fits) {
             start_.reset();
             unread_tags_.clear();
             return marker;

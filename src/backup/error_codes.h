@@ -1,0 +1,14 @@
+#pragma once
+
+#include <cstdint>
+
+// The errors of the backup streams. They have no text; the reason, where there is one, says more.
+namespace VizOdiziv {
+
+constexpr uint32_t kCannotStartStream = 0x2070002;
+constexpr uint32_t kStreamIsFinished = 0x2070007;
+constexpr uint32_t kInvalidStreamData = 0x2070009;
+constexpr uint32_t kCannotCompress = 0x207000C;
+constexpr uint32_t kCannotDecompress = 0x207000D;
+
+}  // namespace VizOdiziv

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "core/file/file.h"
+
+// The requests that the layers of a backup stream send down to each other. A file that does not know
+// one answers "The operation is not supported."
+namespace VizOdiziv {
+
+// Begins encrypted data at `offset`. Layers that fill up to their blocks say how much they wrote.
+struct WpadIoctlRequest : Common::IoctlRequest {
+    WpadIoctlRequest() : IoctlRequest("WPAD") {}
+    uint64_t offset = 0;        // in
+    uint64_t padding_size = 0;  // out: each layer adds its own
+    uint32_t alignment = 1;     // out
+    uint8_t flag = 0;
+};
+
+// Makes an encrypting layer fill its last block and write it.
+struct FlenIoctlRequest : Common::IoctlRequest {
+    FlenIoctlRequest() : IoctlRequest("FLEN") {}
+    uint64_t filler_size = 0;  // out
+};
+
+// Says what the data that follows is: 0 for data, 2 and 3 for what frames it.
+struct HdchIoctlRequest : Common::IoctlRequest {
+    explicit HdchIoctlRequest(uint32_t value) : IoctlRequest("HDCH"), parameter(value) {}
+    uint32_t parameter;
+};
+
+// Reads a region ahead.
+struct PrldIoctlRequest : Common::IoctlRequest {
+    PrldIoctlRequest() : IoctlRequest("PRLD") {}
+    uint64_t region_offset = 0;
+    uint64_t region_size = 0;
+    uint32_t result = 0;
+};
+
+// Looks for a volume: the one that holds an offset, or else that of a number.
+struct GvinIoctlRequest : Common::IoctlRequest {
+    static constexpr uint64_t kNoOffset = ~uint64_t{0};
+    static constexpr uint32_t kNoNumber = ~uint32_t{0};
+
+    GvinIoctlRequest() : IoctlRequest("GVIN") {}
+    uint64_t volume_start = 0;           // out
+    uint64_t volume_size = 0;            // out
+    uint64_t query_offset = kNoOffset;   // in
+    uint32_t volume_number = kNoNumber;  // in and out
+};
+
+// Asks for the volume that holds the current position.
+struct GvbnIoctlRequest : Common::IoctlRequest {
+    GvbnIoctlRequest() : IoctlRequest("GVBN") {}
+    uint64_t volume_start = 0;  // out
+    uint64_t volume_size = 0;   // out
+};
+
+}  // namespace VizOdiziv
