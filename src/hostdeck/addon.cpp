@@ -1,12 +1,114 @@
 #include "hostdeck/addon.h"
 
+#include <sys/stat.h>
+
 #include "core/common/tracing.h"
+#include "hostdeck/messages.h"
 
 namespace VizOdiziv::Hostdeck {
 
+using Common::Error;
+using Common::TraceErrorAtLevel4;
+using Common::TraceTextAtLevel2;
+
+namespace {
+
+constexpr char kHost[] = "0";  // among the containers of the mount tool
+constexpr char kAgentDataFolder[] = "/var/lib/Quorvan";
+
+// Makes a call whose failure does not end the add-on. Tells whether it succeeded.
+template <class Call>
+bool TraceFailureOf(const Call& call) {
+    try {
+        call();
+        return true;
+    } catch (...) {
+        TraceErrorAtLevel4(Common::ConvertAnyExceptionToError());
+        return false;
+    }
+}
+
+}  // namespace
+
+HostdeckAddon::HostdeckAddon(Core::ComponentContainer& components) : components_(components) {}
+
 void HostdeckAddon::OnInitialized() {
-    Common::TraceTextAtLevel2(u"Hostdeck: started");
-    stop_event_.Wait();
+    TraceTextAtLevel2(u"Hostdeck: started");
+    if (!CheckStart()) return;
+    try {
+        if (Initialize()) Run();
+    } catch (...) {
+        TraceErrorAtLevel4(
+            Error(Messages::RunError).AddReason(Common::ConvertAnyExceptionToError()));
+    }
+    Shutdown();
+}
+
+bool HostdeckAddon::CheckStart() {
+    if (!settings_.Update()) {
+        TraceTextAtLevel2(u"Hostdeck addon stoped");
+        TraceTextAtLevel2(u"Hostdeck: exit");
+        return false;
+    }
+    return TraceFailureOf([&] {
+        Mounts::DeleteOptionsFiles();
+        mounts_.PurgeAllDevices(kHost);
+    });
+}
+
+bool HostdeckAddon::Initialize() {
+    if (!InitTransport()) return false;
+    if (!task_manager_.Start()) {
+        TraceTextAtLevel2(u"Hostdeck: InitTaskManager: not started");
+        return false;
+    }
+    chmod(kAgentDataFolder, 0751);  // panels go through it to their folders
+    return true;
+}
+
+bool HostdeckAddon::InitTransport() {
+    for (int i = 0; i < 5; ++i) {
+        TraceTextAtLevel2(u"Hostdeck: InitTransport: try init transport layer");
+        if (transport_.Init()) return true;
+        if (stop_event_.Wait(10'000)) return false;
+    }
+    TraceErrorAtLevel4(Error(Messages::TransportInitFailed));
+    return false;
+}
+
+// Without it each request logs in by itself.
+void HostdeckAddon::Authorize() {
+    for (int i = 0; i < 5; ++i) {
+        TraceTextAtLevel2(u"Hostdeck: authorization");
+        try {
+            if (transport_.Authorization()) return;
+        } catch (const Error& error) {
+            TraceErrorAtLevel4(Error(Messages::CannotGetToken).AddReason(error));
+        }
+    }
+}
+
+void HostdeckAddon::Run() {
+    constexpr uint32_t kPurgePeriod = 300;  // in turns of a second
+    constexpr uint32_t kMountTimeout = 1800;
+    Authorize();
+    for (uint32_t turn = 0;; ++turn) {
+        if (turn % kPurgePeriod == 0)
+            TraceFailureOf([&] { mounts_.PurgeByTimeout(kMountTimeout, kHost); });
+        if (!settings_.Update()) {
+            TraceTextAtLevel2(u"Hostdeck addon stoped");
+            return TraceTextAtLevel2(
+                u"Hostdeck: add-on is stopped after update settings from register");
+        }
+        if (stop_event_.Wait(1000)) return TraceTextAtLevel2(u"Hostdeck: add-on is stopped");
+    }
+}
+
+void HostdeckAddon::Shutdown() {
+    stop_event_.Set();  // ends the mount tool and what else requests wait for
+    TraceFailureOf([&] { mounts_.PurgeAllDevices(kHost); });
+    transport_.Stop();
+    task_manager_.Stop();
 }
 
 }  // namespace VizOdiziv::Hostdeck

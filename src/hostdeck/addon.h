@@ -1,24 +1,110 @@
 #pragma once
 
-#include "core/threads/event.h"
+#include <mutex>
+
+#include "agent/archive_management.h"
+#include "hostdeck/catalogue.h"
+#include "hostdeck/handler.h"
+#include "hostdeck/mounts.h"
+#include "hostdeck/settings.h"
+#include "hostdeck/task_manager.h"
+#include "hostdeck/transport.h"
+#include "service/profile.h"
 #include "service/service_addon.h"
 
 namespace VizOdiziv::Hostdeck {
 
-// The hosting-panel add-on at work.
-class HostdeckAddon final : public ServiceLifeCycleHandler {
+// What opens a backup.
+struct SliceParams {
+    Common::String Uri;
+    Common::String Password;                           // of the archive
+    AccessManagement::ProfileCredentials Credentials;  // of the share that holds it
+};
+
+// The hosting-panel add-on at work: takes in the requests of panels and carries them out. It keeps
+// no state between them, but asks the management server, the agent's catalogue and the mount tool.
+class HostdeckAddon final : public ServiceLifeCycleHandler, public HostdeckHandler {
 public:
+    explicit HostdeckAddon(Core::ComponentContainer& components);
+
     void OnInitialized() override;
     void RequestStop() override { stop_event_.Set(); }
 
+    // Those of HostdeckHandler.
+    Operation GetRecoveryPoints;
+    Operation GetPanelMetaData;
+    Operation Mount;
+    Operation UMount;
+    Operation UmountAll;
+    Operation Recover;
+    Operation GetPermissions;
+    Operation RunBackup;
+    Operation GetBackupInfo;
+    Operation GetBackupProgress;
+    Operation GetBackupPlanInfo;
+    Operation ConfigureBackup;
+    Operation EditBackupPlan;
+    Operation GetCloudArchivesTotalSize;
+    Operation GetBackupConsoleSsoUrl;
+    Operation GetCloudGroupInfo;
+    Operation GetCloudUserInfo;
+    Operation SetCloudUserInfo;
+
 private:
+    bool CheckStart();
+    bool Initialize();
+    bool InitTransport();
+    void Run();
+    void Authorize();
+    void Shutdown();
+
+    // ---- Backups and what opens them (recovery_points.cpp). Failures are thrown.
+
+    HostdeckError GetResourcePlanId(const HostdeckResource& resource, std::string& plan_id);
+    AccessManagement::Facade::PersistentProfile GetOwnerProfile(const std::string& plan_id);
+    AccessManagement::ProfileCredentials ResolveCredentialsForSlice(
+        const HostdeckResource& resource, const Common::String& slice);
+    Common::String LoadArchivePassword(const HostdeckResource& resource);
+
+    // What opens the backup that a request names by its URI. A container's has to be its own.
+    SliceParams GetSliceParamsFromUri(const HostdeckResource& resource,
+                                      const SliceOptions& options);
+    ArchiveManagement::SliceDescription FindSliceByUri(const HostdeckResource& resource,
+                                                       const SliceOptions& options);
+
+    // ---- Mounts (mount_requests.cpp)
+
+    void UpdateCertificate();
+    Mounts::Options MakeMountOptions(const HostdeckResource& resource, const Common::String& stream,
+                                     int64_t point, const Common::String& password);
+
+    // ---- Panel metadata (panel_metadata.cpp)
+
+    SliceParams GetSliceParamsFromPit(const HostdeckResource& resource, int64_t point);
+
+    // ---- Plans (backup_plans.cpp)
+
+    HostdeckError EnableBackup(const HostdeckResource& resource, const BackupPlanRequest& plan);
+    HostdeckError DisableBackup(const HostdeckResource& resource);
+    HostdeckError WaitForApplications(const HostdeckResource& resource);
+    HostdeckError CreatePlan(const HostdeckResource& resource, const BackupPlanRequest& plan);
+    HostdeckError ChangePlan(const HostdeckResource& resource, const std::string& plan_id,
+                             const BackupPlanRequest& plan);
+
+    Core::ComponentContainer& components_;
     Common::Event stop_event_{true, false};
+    TransportLayer transport_{components_};
+    AddonSettings settings_;
+    const Catalogue catalogue_{components_};
+    Mounts mounts_{stop_event_};
+    std::mutex configuration_mutex_;   // held while the plan of a resource is found and changed
+    TaskManager task_manager_{*this};  // ends first: its workers use all others
 };
 
 class HostdeckFactory final : public ServiceLifeCycleHandlerFactory {
 public:
-    std::unique_ptr<ServiceLifeCycleHandler> Create(Core::ComponentContainer&) override {
-        return std::make_unique<HostdeckAddon>();
+    std::unique_ptr<ServiceLifeCycleHandler> Create(Core::ComponentContainer& components) override {
+        return std::make_unique<HostdeckAddon>(components);
     }
 };
 

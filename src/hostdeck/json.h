@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+#include "core/text/utf16.h"
+
 // What the add-on's messages need beyond jsoncpp. Texts are UTF-8.
 namespace VizOdiziv::Hostdeck {
 
@@ -34,5 +36,8 @@ bool ToBool(const Json::Value& value);
 bool IsSecretName(std::string_view name);
 Json::Value HideSecrets(const Json::Value& value);
 std::string HideSecretsInUris(std::string text);
+inline Common::String HideSecretsInUris(const Common::String& text) {
+    return Common::Utf16FromUtf8(HideSecretsInUris(Common::Utf8FromUtf16(text)));
+}
 
 }  // namespace VizOdiziv::Hostdeck

@@ -16,15 +16,6 @@ namespace {
 
 constexpr std::u16string_view kSmb = u"smb://";
 
-// A text that is no URI is none of an online storage.
-bool IsOnline(const String& location) {
-    try {
-        return IsOnlineStorageUri(location);
-    } catch (const Common::Error&) {
-        return false;
-    }
-}
-
 // "server/share/folder/", in one case and with one kind of separator.
 String MakeComparableShare(String path) {
     path.erase(0, path.starts_with(kSmb) ? kSmb.size() : IsNetworkPath(path) ? 2 : 0);
@@ -35,22 +26,31 @@ String MakeComparableShare(String path) {
 
 }  // namespace
 
+// A text that is no URI is none of an online storage.
+bool IsOnlineLocation(const String& location) {
+    try {
+        return IsOnlineStorageUri(location);
+    } catch (const Common::Error&) {
+        return false;
+    }
+}
+
 bool IsNetworkPath(const String& location) {
     return location.starts_with(u"\\\\") || location.starts_with(u"//");
 }
 
 bool IsKnownLocation(const String& location) {
-    return IsOnline(location) || location.starts_with(u'/') || location.starts_with(u"nfs://") ||
-           location.starts_with(kSmb) || IsNetworkPath(location);
+    return IsOnlineLocation(location) || location.starts_with(u'/') ||
+           location.starts_with(u"nfs://") || location.starts_with(kSmb) || IsNetworkPath(location);
 }
 
 const char* GetLocationKind(const String& location) {
-    if (IsOnline(location)) return "online";
+    if (IsOnlineLocation(location)) return "online";
     return location.starts_with(u'/') && !IsNetworkPath(location) ? "local_folder" : "unknown";
 }
 
 String LocationToMountPath(const String& location) {
-    if (IsOnline(location))
+    if (IsOnlineLocation(location))
         return u'/' + GetOnlineComputerName(location) + u'/' + GetOnlineStreamName(location);
     return IsNetworkPath(location) ? String(kSmb) + location.substr(2) : location;
 }

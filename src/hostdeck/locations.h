@@ -12,6 +12,7 @@
 // "nfs://server/folder", "smb://server/share" or "//server/share", also with "\".
 namespace VizOdiziv::Hostdeck {
 
+bool IsOnlineLocation(const Common::String& location);
 bool IsNetworkPath(const Common::String& location);  // "//server/share"
 bool IsKnownLocation(const Common::String& location);
 

@@ -2,14 +2,14 @@
 
 namespace Common {
 
-std::string ReadAllBytes(i_file& file) {
+std::string ReadAllBytes(i_file& file, size_t most) {
     std::string bytes;
     char block[4096];
     size_t count = 0;
     do {
         file.Read(block, sizeof block, count);
         bytes.append(block, count);
-    } while (count != 0 && file.IsOk());
+    } while (count != 0 && file.IsOk() && bytes.size() <= most);
     return bytes;
 }
 

@@ -5,8 +5,9 @@
 
 namespace Common {
 
-// The bytes up to the end of a file or to an error, which stays in the file.
-std::string ReadAllBytes(i_file& file);
+// The bytes up to the end of a file or to an error, which stays in the file. Of a longer one than
+// `most` a little more than that.
+std::string ReadAllBytes(i_file& file, size_t most = SIZE_MAX);
 
 // Reads the rest of a file as UTF-8. On an error, which it takes from the file, the text is what
 // came before; an error that the file held already leaves the text alone.
