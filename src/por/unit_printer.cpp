@@ -28,19 +28,13 @@ const char* const kTypeNames[] = {"NIL",
                                   "Array",
                                   "Composite"};
 
-bool IsSecretName(const Title& name) {
-    const Title secrets[] = {"Password", "AgentSecret", "ZmqPrivateKey", "Token"};
-    return std::ranges::find(secrets, name) != std::end(secrets);
-}
-
 class Printer {
 public:
     Printer(std::ostream& out, bool newline) : out_(out), end_of_line_(newline ? "\n" : "") {}
 
-    void Print(const View::Unit& unit, const std::string& name, const std::string& indent,
-               bool is_secret = false) {
+    void Print(const View::Unit& unit, const std::string& name, const std::string& indent) {
         const ValueType type = GetValueTypeIndex(unit);
-        is_secret = is_secret || HasTrait(unit, "Obscured");
+        const bool is_secret = IsSecret(name, unit);
         out_ << indent << name << " (" << kTypeNames[static_cast<size_t>(type)] << ")";
         if (!is_secret)
             PrintValue(unit, indent);
@@ -100,8 +94,7 @@ private:
             });
         } else if (auto* composite = FindValue<const View::CompositeValue>(unit)) {
             ForEach(*composite, [&](const View::Property& property) {
-                Print(property.Unit(), ToString(property.Name()), indent,
-                      IsSecretName(property.Name()));
+                Print(property.Unit(), ToString(property.Name()), indent);
             });
         }
     }
@@ -111,6 +104,11 @@ private:
 };
 
 }  // namespace
+
+bool IsSecret(const Title& name, const View::Unit& unit) {
+    const Title secrets[] = {"Password", "AgentSecret", "ZmqPrivateKey", "Token"};
+    return std::ranges::find(secrets, name) != std::end(secrets) || HasTrait(unit, "Obscured");
+}
 
 Common::String UnitToString(const View::Unit& unit) {
     std::ostringstream text;

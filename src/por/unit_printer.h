@@ -13,8 +13,11 @@ namespace Por::Util {
 //        [Is (Common::String) = Demo]
 //        Count (j) = 7
 //
-// Secrets read "<hidden>": units with the trait "Obscured" and properties named like passwords.
+// Secrets read "<hidden>".
 Common::String UnitToString(const View::Unit& unit);
+
+// A unit with the trait "Obscured", or a property named like a password.
+bool IsSecret(const Title& name, const View::Unit& unit);
 
 // Without `newline` everything goes on one line.
 void PrintUnit(const View::Unit& unit, const std::string& indent, std::ostream& out, bool newline);

@@ -13,8 +13,8 @@ namespace Serialization {
 // more memory than there is data. After an error the reader is of no use.
 //
 // With the flag Headerless the record may have a header or not. The first value tells: where it is
-// not of the expected type, the record is read again from its start, with a header. With
-// Utf8Strings a string of the other width is converted instead of refused.
+// not of the expected type, or begins like a header, the record is read again from its start, with
+// a header. With Utf8Strings a string of the other width is converted instead of refused.
 class FlatDeserializer {
 public:
     // The bytes must stay as they are while the reader is used.

@@ -10,6 +10,7 @@
 
 #include "core/common/error.h"
 #include "core/common/guid.h"
+#include "serialization/flat_format.h"
 
 // Flat records: the compact binary form in which the archives keep their small records and remote
 // calls their arguments. Fields have numbers, not names; writer and reader agree on their order.
@@ -85,7 +86,8 @@ public:
         WriteBuffer(tag, FlatType::Blob, data, size);
     }
     void WriteBuffer(uint8_t tag, FlatType type, const void* data, size_t size) {
-        if (size > 0xFF || !has_plain_fields_) return WriteAnyBuffer(tag, type, data, size);
+        if (size > 0xFF || !has_plain_fields_ || uint8_t(type) > kTypeMask)
+            return WriteAnyBuffer(tag, type, data, size);
         uint8_t* value = AddField(tag, uint8_t(type) | 0x20, 1 + size);
         *value++ = size;
         const auto* from = static_cast<const uint8_t*>(data);

@@ -131,7 +131,11 @@ private:
         if (!source_) throw Common::Error(Messages::NoSourceObject);
         if (nodes_.empty()) return {source_, field, true};
         Node& node = nodes_.back();
-        if (field.Name.empty()) return node;
+        if (field.Name.empty()) {
+            Node same = node;
+            same.extends_path = false;
+            return same;
+        }
 
         const View::Unit& unit = *node.unit;
         switch (::Serialization::GetNodeName(field.Name)) {
@@ -197,11 +201,13 @@ private:
             Throw(text, GetPath());
     }
 
-    // Every failure names the unit in which something was looked for.
+    // Every failure names the unit in which something was looked for, unless it lies in a secret.
     template <class... Arguments>
     [[noreturn]] void Throw(const Common::RaisedText& text, const Arguments&... arguments) const {
+        const bool is_secret = std::ranges::any_of(
+            nodes_, [](const Node& node) { return Util::IsSecret(node.field.Name, *node.unit); });
         throw Common::Error(text, arguments...)
-            .With("Unit", Util::UnitToString(*nodes_.back().unit));
+            .With("Unit", is_secret ? u"<hidden>" : Util::UnitToString(*nodes_.back().unit));
     }
 
     std::string GetPath() const {

@@ -108,11 +108,9 @@ public:
 
     Serializer& EndNode(const FieldDescriptor&) override {
         OpenNewNode(NodeKind::Record);
-        Node& node = GetInnermostNode();
-        UnitPtr unit = MakeUnit(node);
-        const FieldDescriptor field = std::move(node.field);
-        nodes_.pop_back();
-        return AddValue(field, std::move(unit));
+        Node node = std::move(GetInnermostNode());
+        nodes_.pop_back();  // also if it makes no unit: an exception closes those around it
+        return AddValue(node.field, MakeUnit(node));
     }
 
     Serializer& SetCategory(uint64_t category) override {

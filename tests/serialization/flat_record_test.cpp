@@ -50,6 +50,7 @@ struct Whole {
     std::string Text;
     Bytes Blob;
     Common::Guid Id;
+    Common::Error Failure;
     Colour Paint = Colour::Red;
     Part First;
     std::vector<Part> Parts;
@@ -75,7 +76,8 @@ struct Whole {
         field(12, record.Properties);
         field(13, record.Limit);
         field(14, record.Inner);
-        field(15, record.Rank, Since{5});
+        field(15, record.Failure);
+        field(16, record.Rank, Since{5});
     }
 };
 
@@ -87,6 +89,8 @@ Whole MakeWhole() {
     whole.Text = std::string(300, 'x');
     whole.Blob = {0, 1, 2};
     whole.Id = Common::ParseGuidOrNull("12345678-9ABC-DEF0-0102-030405060708");
+    whole.Failure = Common::Error(Messages::FileOperationFailed)
+                        .AddReason(Common::Error(Messages::EndOfFile).With("Path", u"/a"));
     whole.Paint = Colour::Green;
     whole.First = {u"caf\u00E9 \U0001F600", 3, true};
     whole.Parts = {{u"a", 1, false}, {}};
@@ -162,10 +166,13 @@ TEST(FlatSerializer, RefusesWhatTheFormatCannotHold) {
 
     FlatSerializer writer(3, Headerless);
     EXPECT_EQ(ThrownError([&] { writer.TakeResult(); }).GetCode(), 0x15D0839u);
-    EXPECT_EQ(ThrownError([&] { writer.WriteBuffer(1, FlatType(32), nullptr, 0); }).GetCode(),
-              0x15D083Bu);
     EXPECT_EQ(ThrownError([&] { writer.WriteBlobField(1, nullptr, 1ull << 32); }).GetCode(),
               0x15D0034u);
+    for (const uint32_t flags : {0, 1}) {
+        FlatSerializer other(3, flags);
+        EXPECT_EQ(ThrownError([&] { other.WriteBuffer(1, FlatType(32), nullptr, 0); }).GetCode(),
+                  0x15D083Bu);
+    }
 }
 
 TEST(FlatRecord, ComesBackFromEachFormat) {
@@ -209,6 +216,15 @@ TEST(FlatDeserializer, FindsAHeaderThatMayBeMissing) {
         EXPECT_EQ(reader.ReadUInt32(1), 7u);
         EXPECT_EQ(reader.GetFormatVersion(), written_flags ? 0 : 3);
         EXPECT_EQ(reader.ReadUInt8(2), 8u);
+
+        // The signature looks like the marker of a text, which may be shorter than a header.
+        for (const char16_t* text : {u"", u"a", u"longer than a header"}) {
+            writer.Reset();
+            writer.Write(1, text);
+            const Bytes with_text = writer.TakeResult();
+            Common::buf_ifile stream(with_text.data(), with_text.size());
+            EXPECT_EQ(FlatDeserializer(stream, Headerless).ReadWideStringField(1), text);
+        }
     }
     // The tags that were asked for are checked once it is there, and what follows the first value
     // is no header any more.

@@ -8,6 +8,7 @@
 #include "por/make_unit.h"
 #include "por/units_text.h"
 #include "serialization/por_deserializer.h"
+#include "serialization/record.h"
 #include "support/thrown_error.h"
 
 using namespace Por;
@@ -111,6 +112,11 @@ TEST(PORSerializer, ReportsWhatMakesNoUnit) {
         {[](auto& to) { Write(to.BeginNode({"raw_ptr"}), "value", 1); }, 0xFA0019},
         {[](auto& to) { Write(to.BeginNode({"optional"}), "x", 1); }, 0xFA0019},
         {[](auto& to) { to.BeginNode({"optional"}).EndNode({}); }, 0xFA000B},
+        {[](auto& to) {  // an exception closes the nodes around it
+             const ::Serialization::WriteNodeScope root(to, {"Root"});
+             to.BeginNode({"optional"}).Write({"value"}, true).EndNode({});
+         },
+         0xFA000B},
         {[](auto& to) { to.EndNode({}); }, 0xFA0019},
         {[](auto& to) { to.GetCurrentField(); }, 0xFA0019},
     };
@@ -181,7 +187,7 @@ TEST(PORDeserializer, SaysWhatIsMissing) {
         {[](auto& from) { from.BeginNode({"a"}).BeginNode({"b"}); },
          u"POR: An error occurred while deserializing the composite value. Object 'Root.a' is not "
          u"of type 'Composite'."},
-        {[](auto& from) { from.BeginNode({"b"}); },
+        {[](auto& from) { from.BeginNode({}).BeginNode({"b"}); },
          u"POR: An error occurred while deserializing property 'b'. Object 'Root' does not have "
          u"such property."},
         {[](auto& from) { from.BeginNode({"a"}).BeginNode({"shared_ptr"}); },

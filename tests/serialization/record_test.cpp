@@ -86,7 +86,7 @@ TEST(Record, BecomesAUnitAndComesBack) {
 TEST(Record, ThatCannotBeReadSaysWhereAndShowsNoSecret) {
     auto& factory = Por::Util::GetDefaultUnitFactory();
     Plan plan;
-    plan.Secret = u"s3cret";
+    plan.Token = "t0ken";
     const auto unit = Por::Serialization::ToUnit(plan, factory);
     Por::Util::DeleteProperty(Por::Util::GetProperty(*unit, "First").Unit(), "Frame");
     const Common::Error error =
@@ -96,4 +96,14 @@ TEST(Record, ThatCannotBeReadSaysWhereAndShowsNoSecret) {
               u"POR: An error occurred while deserializing property 'Frame'. Object 'Root.First' "
               u"does not have such property.");
     EXPECT_NE(error.GetWideParameter("Unit"), nullptr);
+
+    // Neither what holds the secret nor the secret itself, looked into by mistake.
+    for (const char* node : {"", "Token"}) {
+        const auto from = Por::Serialization::CreatePORDeserializer(unit.get(), 0, factory);
+        from->BeginNode({"Root"}).BeginNode({node});
+        const Common::Error shown = ThrownError([&] { from->BeginNode({"Missing"}); });
+        const Common::String text = shown.GetWideParameter("Unit");
+        EXPECT_NE(text.find(u"<hidden>"), text.npos);
+        EXPECT_EQ(text.find(u"t0ken"), text.npos);
+    }
 }
