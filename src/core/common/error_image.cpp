@@ -94,15 +94,21 @@ private:
 // No real error has nearly as many.
 constexpr size_t kMostParameters = 100;
 
-// The process-wide copy of a text, which lives until process exit; null when there is no memory.
+// The process-wide copy of a text, which lives until process exit; null when there is no memory, or
+// when peers have sent more of them than there can be source files and functions.
 const char* InternText(std::string_view text) {
     // Never destroyed: errors are read until the very end of the process.
     static auto& mutex = *new std::mutex;
-    static auto& texts = *new std::set<std::string>;
+    static auto& texts = *new std::set<std::string, std::less<>>;
+    static size_t room = 4 << 20;
 
     const std::lock_guard lock(mutex);
+    if (const auto found = texts.find(text); found != texts.end()) return found->c_str();
+    if (text.size() + 100 > room) return nullptr;
     try {
-        return texts.emplace(text).first->c_str();
+        const char* copy = texts.emplace(text).first->c_str();
+        room -= text.size() + 100;
+        return copy;
     } catch (const std::bad_alloc&) {
         return nullptr;
     }

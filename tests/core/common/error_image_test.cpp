@@ -82,5 +82,20 @@ TEST(ErrorImage, GivesTheRecordsBeforeAFlaw) {
     }
 }
 
+// Places are kept until the process exits, and a peer could send new ones without end.
+TEST(ErrorImage, KeepsOnlySoManyPlaces) {
+    const auto places_kept = [] {
+        int count = 0;
+        for (int i = 0; i < 2000; ++i) {
+            const std::string file = std::to_string(i) + std::string(4096, 'x');
+            const Error error = FromBinary("\1" + Bytes(3) + Bytes<uint64_t>(9) +
+                                           "text\0$file\0A"s + file + "\0\0"s);
+            count += error.GetLocation().file && error.GetLocation().file == file;
+        }
+        return count;
+    };
+    EXPECT_EXIT(_exit(places_kept() / 100), testing::ExitedWithCode(9), "");
+}
+
 }  // namespace
 }  // namespace Common
