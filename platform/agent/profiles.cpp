@@ -61,6 +61,7 @@ private:
     // What follows the three fields in their line.
     std::optional<std::string> FindLine(const std::string& owner, uint32_t kind,
                                         const String& key) const {
+        if (key.find(u'\t') != key.npos) return std::nullopt;  // would reach into the next field
         const Common::Descriptor file = OpenSecretFile(path_);
         if (!file) return std::nullopt;
         const std::string start =

@@ -2,9 +2,9 @@
 
 #include "core/common/exception.h"
 #include "core/common/explain.h"
+#include "core/file/file_checks.h"
 #include "core/file/posix_dir.h"
 #include "io/file_name_parsing.h"
-#include "io/file_open.h"
 #include "io/messages.h"
 
 namespace VizOdiziv {
@@ -50,7 +50,8 @@ bool Walk(const FilePathParts& parts, uint32_t allowed_types, AuthenticationStra
         if (!(found & allowed)) throw Error(Messages::UnexpectedFileType);
         type = found;
         if (entry->GetType() == Common::EntryType::SymLink) throw Error(Messages::NotImplemented);
-        directory = OpenDir(*directory, name);
+        // By what was checked, not by its name: a link may stand there by now.
+        directory = Common::EnsureOpenedFileObject(directory->OpenDir(*entry), *directory);
     }
     return true;
 }

@@ -6,6 +6,7 @@
 
 #include "core/common/explain.h"
 #include "core/text/decimal.h"
+#include "core/text/string_utils.h"
 #include "core/uri/utils.h"
 #include "io/file_name_parsing.h"
 #include "io/messages.h"
@@ -46,7 +47,7 @@ Error MakeQueryError(const Uri& uri) {
 
 // Whether the text is a plain path, which Uri reads as a "file" URI.
 bool IsFilePath(const Uri& uri, const String& text) {
-    return uri.GetScheme() == u"file" && !text.starts_with(u"file:");
+    return uri.GetScheme() == u"file" && Common::ToLower(text.substr(0, 5)) != u"file:";
 }
 
 String WithPath(Uri uri, const String& path) {

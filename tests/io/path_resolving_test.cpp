@@ -1,6 +1,11 @@
 #include "io/path_resolving.h"
 
+#include <fcntl.h>
+#include <stdio.h>
 #include <sys/fsuid.h>
+
+#include <atomic>
+#include <thread>
 
 #include "core/file/posix_folder.h"
 #include "io/path_compare.h"
@@ -50,6 +55,20 @@ TEST_F(PathResolving, ChecksTheTypeOfEachComponent) {
     }
     EXPECT_EQ(ThrownError([] { ResolvePath(u"/", RT_DIRECTORY, nullptr); }).GetReason().GetCode(),
               0x15D001Fu);
+}
+
+TEST_F(PathResolving, FollowsNoLinkThatTakesTheNameOfADirectory) {
+    Shell("mkdir -p a other/b; ln -s other link");
+    const std::string directory = path_ + "/a", link = path_ + "/link";
+    std::atomic<bool> done = false;
+    std::thread other([&] {
+        while (!done)
+            renameat2(AT_FDCWD, directory.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
+    });
+    for (int i = 0; i < 300; ++i)
+        EXPECT_TRUE(ThrownError([&] { ResolvePath(At(u"a/b"), RT_DIRECTORY); }));
+    done = true;
+    other.join();
 }
 
 TEST_F(PathResolving, TriesAgainOnceAccessIsArranged) {

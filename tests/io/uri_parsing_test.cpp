@@ -52,6 +52,7 @@ TEST(UriParsing, FindsFileNameParentAndSibling) {
         {u"smb://h/a/b", u"b", u"smb://h/a/", u"smb://h/a/new%20one"},
         {u"smb://h/a", u"a", u"smb://h/", u"smb://h/new%20one"},
         {u"file:/a/b", u"b", u"file:/a/", u"file:/a/new%20one"},
+        {u"FILE:/a/b", u"b", u"file:/a/", u"file:/a/new%20one"},
         {u"/a b/c%20", u"c%20", u"/a b/", u"/a b/new one"},
         {u"files/a", u"a", u"files/", u"files/new one"},
     };

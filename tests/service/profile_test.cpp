@@ -40,6 +40,7 @@ TEST_F(ProfileTest, FindsCredentialsByProfileKindAndKey) {
           "system\t6\t_any_archive_\t\tsecret\n");
     EXPECT_FALSE(user.AccessUserProfile(6, u"smb://nas/a b", found));
     EXPECT_FALSE(user.AccessUserProfile(5, u"smb://nas/a", found));
+    EXPECT_FALSE(user.AccessUserProfile(5, u"smb://nas/a b\tJörg", found)) << "not the password";
     EXPECT_FALSE(system.AccessUserProfile(5, u"smb://nas/a b", found));
     EXPECT_EQ(found.Password, u"before");
     ASSERT_TRUE(user.AccessUserProfile(5, u"smb://nas/a b", found));
