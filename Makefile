@@ -1,9 +1,10 @@
 # make test    installs what is missing, builds and runs all tests (SANITIZE=thread: those of threads)
 # make bench   measures against the libraries that one would otherwise take
-# make run     builds the module and serves it in the agent stand-in until Ctrl-C; with
-#              DATA=FOLDER its components answer from the files there (platform/agent/components.h)
+# make run     builds the module and serves it in the agent stand-in until Ctrl-C; what that and its
+#              management server know are the files in DATA, which is made if it isn't there
 
 SANITIZE ?= address
+DATA ?= build/provider
 
 .PHONY: test run bench packages
 
@@ -14,8 +15,8 @@ test: packages
 
 run: packages
 	cmake -S . -B build/release -G Ninja -DCMAKE_BUILD_TYPE=RelWithDebInfo
-	cmake --build build/release --target hostdeck_agent agent
-	build/release/agent build/release/hostdeck_agent.so $(DATA)
+	cmake --build build/release --target hostdeck_agent agent management_server
+	platform/run build/release $(DATA)
 
 bench: packages
 	cmake -S . -B build/release -G Ninja -DCMAKE_BUILD_TYPE=RelWithDebInfo

@@ -2,13 +2,19 @@
 
 #include <set>
 
+#include "account.h"
 #include "agent/access_management.h"
+#include "agent/archive_management.h"
 #include "agent/configuration_accessor.h"
 #include "agent/data_management.h"
+#include "agent/http.h"
+#include "agent/mundrel_client.h"
 #include "agent/service.h"
+#include "backups.h"
 #include "catalogue.h"
 #include "configuration.h"
 #include "core/common/dynamic_caster.h"
+#include "http_client.h"
 #include "profiles.h"
 
 // Tells the services that are registered with it when to run.
@@ -44,8 +50,11 @@ private:
 class Components final : public Core::ComponentContainer {
 public:
     explicit Components(const std::string& folder)
-        : catalogue_(OpenCatalogue(folder)),
+        : account_(OpenAccount(folder)),
+          backups_(OpenBackups(folder)),
+          catalogue_(OpenCatalogue(folder)),
           configuration_(OpenConfiguration(folder)),
+          http_client_(OpenHttpClient(folder)),
           profiles_(OpenProfiles(folder)) {}
 
     Core::Component* GetComponent(uint32_t id) override {
@@ -59,6 +68,13 @@ public:
                 return configuration_.get();
             case AccessManagement::kProfilesId:
                 return profiles_.get();
+            case ArchiveManagement::kArchiveManagerId:
+            case ArchiveManagement::kArchiveBrowserId:
+                return backups_.get();
+            case Http::kTransportFactoryId:
+                return http_client_.get();
+            case MundrelClient::kClientFactoryId:
+                return account_.get();
             default:
                 return nullptr;
         }
@@ -67,5 +83,6 @@ public:
     Server server;
 
 private:
-    const std::unique_ptr<Core::Component> catalogue_, configuration_, profiles_;
+    const std::unique_ptr<Core::Component> account_, backups_, catalogue_, configuration_,
+        http_client_, profiles_;
 };

@@ -7,6 +7,7 @@
 
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <vector>
 
 #include "agent/addon.h"
@@ -90,7 +91,13 @@ int main(int argc, char** argv) {
     sigaddset(&stop_signals, SIGTERM);
     sigprocmask(SIG_BLOCK, &stop_signals, nullptr);
 
-    if (!MakeModuleFoldersPrivate())
+    // The outside programs that the module runs lie in its folder and find their data by this.
+    const std::string data = std::filesystem::absolute(argc == 3 ? argv[2] : "/nonexistent");
+    setenv("AGENT_DATA", data.c_str(), true);
+    const char* const path = getenv("PATH");
+    setenv("PATH", ("/usr/lib/Quorvan/Tessarine:" + std::string(path ? path : "")).c_str(), true);
+
+    if (!MakeModuleFoldersPrivate(data))
         std::fprintf(stderr,
                      "The module uses this machine's own folders: private ones failed: %s\n",
                      std::strerror(errno));
@@ -105,7 +112,7 @@ int main(int argc, char** argv) {
     try {
         Registry registry;
         load_addons(registry);
-        Run(registry.addons, argc == 3 ? argv[2] : "/nonexistent", stop_signals);
+        Run(registry.addons, data, stop_signals);
         return 0;
     } catch (const Common::Error& error) {
         std::fprintf(stderr, "%s\n", Common::ToString(Common::ErrorToText(error)).c_str());

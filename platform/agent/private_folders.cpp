@@ -34,9 +34,14 @@ bool MountFolder(const std::string& parent, const std::string& layers) {
            mount("tmpfs", folder.c_str(), "tmpfs", 0, "mode=755") == 0;
 }
 
+bool ShowFolder(const std::string& source, const char* folder) {
+    return access(source.c_str(), F_OK) != 0 ||
+           mount(source.c_str(), folder, nullptr, MS_BIND, nullptr) == 0;
+}
+
 }  // namespace
 
-bool MakeModuleFoldersPrivate() {
+bool MakeModuleFoldersPrivate(const std::string& data) {
     if (!EnterNamespace() || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
         mount("tmpfs", "/tmp", "tmpfs", 0, nullptr) != 0)
         return false;
@@ -46,5 +51,7 @@ bool MakeModuleFoldersPrivate() {
     const int error = errno;
     umount2("/tmp", MNT_DETACH);
     errno = error;
-    return done;
+    return done && ShowFolder(data + "/etc", "/etc/Quorvan") &&
+           ShowFolder(data + "/lib", "/usr/lib/Quorvan") &&
+           ShowFolder(data + "/var", "/var/lib/Quorvan");
 }

@@ -105,7 +105,7 @@ private:
 
 // Runs a command that may take long: until it ends, the event is set, or the time is over.
 int RunLongCommand(const std::string& command, Common::Event& stop, std::string& output) {
-    int pipe = -1;
+    int pipe = STDOUT_FILENO;
     const int child = Common::SpawnCommand("exec " + command, false, nullptr, &pipe);
     if (child < 0) return -1;
     const Common::Descriptor printed(pipe);
