@@ -35,6 +35,14 @@ struct PrldIoctlRequest : Common::IoctlRequest {
     uint32_t result = 0;
 };
 
+// Says which range is read next. Decrypting layers pass on the kind 1 alone.
+struct AdvsIoctlRequest : Common::IoctlRequest {
+    AdvsIoctlRequest() : IoctlRequest("ADVS") {}
+    uint64_t offset = 0;
+    uint64_t size = 0;
+    uint32_t kind = 1;
+};
+
 // Looks for a volume: the one that holds an offset, or else that of a number.
 struct GvinIoctlRequest : Common::IoctlRequest {
     static constexpr uint64_t kNoOffset = ~uint64_t{0};

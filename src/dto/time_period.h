@@ -4,7 +4,7 @@
 
 namespace Common {
 
-// The agent gives the type its meaning; here it is only carried.
+// The types: 0 milliseconds, 1 seconds, 2 minutes, 3 hours, 4 days, 5 weeks, 6 months, 7 years.
 struct TimePeriod {
     static constexpr Serialization::RecordType kType{"Common::TimePeriod", 1};
 

@@ -52,16 +52,17 @@ private:
     rlimit saved_;
 };
 
-// Another process that holds a lock on the first byte of a file.
+// Another process that holds a lock on one byte of a file.
 class ForeignLock {
 public:
-    explicit ForeignLock(const std::string& path) {
+    explicit ForeignLock(const std::string& path, off_t byte_locked = 0) {
         int ready[2];
         EXPECT_EQ(pipe(ready), 0);
         process_ = fork();
         if (process_ == 0) {
             struct flock range = {};
             range.l_type = F_WRLCK;
+            range.l_start = byte_locked;
             range.l_len = 1;
             if (fcntl(open(path.c_str(), O_RDWR), F_SETLK, &range) == 0)
                 (void)!write(ready[1], "", 1);

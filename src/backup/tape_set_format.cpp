@@ -1,0 +1,76 @@
+#include "backup/tape_set_format.h"
+
+#include <algorithm>
+#include <ctime>
+
+#include "backup/messages.h"
+#include "core/common/error.h"
+#include "core/text/tokens.h"
+
+namespace Backup::Utils {
+namespace {
+
+using Common::Error;
+using Common::String;
+
+constexpr struct {
+    const char16_t* name;
+    const char* format;
+} kDateVariables[] = {
+    {u"[Day]", "%d"},   {u"[Weekday]", "%A"},   {u"[Weekday Num]", "%w"}, {u"[Week]", "%W"},
+    {u"[Month]", "%B"}, {u"[Month Num]", "%m"}, {u"[Year]", "%Y"},        {u"[Date]", "%Y-%m-%d"},
+};
+
+bool IsDateToken(const String& token) {
+    return token.find(u'%') != token.npos &&
+           std::all_of(token.begin(), token.end(),
+                       [](char16_t c) { return c >= 0x20 && c <= 0x7E; });
+}
+
+// Empty when the result is longer than 255 bytes.
+String FormatTime(const std::tm& time, const std::string& format) {
+    char text[256];
+    return Common::Utf16FromUtf8(
+        std::string(text, std::strftime(text, sizeof text, format.c_str(), &time)));
+}
+
+// Gives the next piece in brackets, brackets included, and leaves the position behind it; empty
+// when there is none.
+String NextToken(const String& pattern, size_t& position) {
+    constexpr const char16_t* kBrackets = u"[]";
+    const size_t open = pattern.find_first_of(kBrackets, position);
+    if (open == pattern.npos) return {};
+    if (pattern[open] == u']') throw Error(Messages::NoOpeningBracket, pattern.substr(open));
+    const size_t close = pattern.find_first_of(kBrackets, open + 1);
+    if (close == pattern.npos || pattern[close] == u'[')
+        throw Error(Messages::NoClosingBracket, pattern.substr(open));
+    position = close + 1;
+    return pattern.substr(open, position - open);
+}
+
+}  // namespace
+
+String FormatTapeSetName(const String& pattern, const TapeSetNameValues& values) {
+    const std::time_t now = std::time(nullptr);
+    std::tm local = {};
+    localtime_r(&now, &local);
+
+    Core::TokenReplacer replacer;
+    replacer.Add(u"[Resource Name]", values.ResourceName);
+    replacer.Add(u"[Resource Type]", values.ResourceType);
+    replacer.Add(u"[Backup Type]", values.BackupType);
+    for (const auto& [name, format] : kDateVariables) replacer.Add(name, FormatTime(local, format));
+
+    const auto variables = replacer.GetTokens().tokens;
+    size_t position = 0;
+    for (String token; !(token = NextToken(pattern, position)).empty();) {
+        if (variables.contains(token)) continue;
+        if (!IsDateToken(token)) throw Error(Messages::UnknownTapeSetVariable, token);
+        const std::string format = Common::Utf8FromUtf16(token);
+        replacer.Add(token, FormatTime(local, format.substr(1, format.size() - 2)));
+    }
+    Core::AnalyzeTokens(pattern, replacer.GetTokens(), replacer);
+    return replacer.GetResult();
+}
+
+}  // namespace Backup::Utils

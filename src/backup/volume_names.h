@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+
+#include "core/text/utf16.h"
+#include "core/uri/uri.h"
+
+// The names of the files that an archive consists of. The number 0 stands for the plain name:
+//
+//     number        0              2                   3
+//     old format    backup.qxf     backup2.qxf         backup3.qxf
+//     new format    backup.qxfx    backup-0001.qxfx    backup-0002.qxfx
+//
+// So an archive of the old format can't have a name that ends with a digit, nor one of the new
+// format a name that ends with a dash and four or more digits.
+namespace Backup::Utils {
+
+// Whether the name ends with the suffix, in either case. An empty suffix ends no name.
+bool HasExtension(const Common::String& name, const Common::String& suffix);
+bool HasQxfxExtension(const Common::String& name);
+bool IsQxfFile(const Common::String& name);  // of either format
+
+// The name without what its last "." begins; folders keep theirs.
+Common::String GetFileStem(const Common::String& name);
+
+struct VolumeFileName {
+    Common::String BaseName;  // "backup"; empty for "2021.qxf"
+    uint32_t VolumeNumber = 0;
+};
+
+VolumeFileName ParseVolumeFileName(const Common::String& name);
+
+// Names the volumes of the archive that one volume, whichever it is, belongs to.
+class VolumeNameGenerator {
+public:
+    explicit VolumeNameGenerator(const Common::String& name);
+
+    Common::String GetVolumeName(uint32_t volume) const;
+
+private:
+    Common::String base_name_, extension_;
+};
+
+// The query and fragment of a tape location, "SERVER\folder\ID\ID#fragment". An ID is whatever has
+// the length of a GUID; what is missing is empty. Without a "\" the query is all head.
+struct TapeLocationParts {
+    Common::String Head, Path, FirstId, Fragment, SecondId;
+};
+
+TapeLocationParts SplitTapeLocation(const Common::Uri& location);
+
+}  // namespace Backup::Utils
