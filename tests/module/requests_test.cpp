@@ -1,0 +1,222 @@
+#include <gmock/gmock.h>
+
+#include "support/provider.h"
+
+// Requests of panels and their answers, through the running agent.
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+constexpr char kHost[] = "", kWithBackups[] = "101", kWithout[] = "102";
+
+// The result, or the error's code and message. "DATA" stands for the provider's folder.
+std::string Ask(Provider& provider, const char* container, const char* method,
+                const std::string& parameters = "{}") {
+    const Json::Value response = provider.Ask(method, parameters, container);
+    Json::StreamWriterBuilder builder;
+    builder["indentation"] = "";
+    const Json::Value& error = response["error"];
+    std::string answer = error.isNull()
+                             ? Json::writeString(builder, response["result"])
+                             : error["code"].asString() + ' ' + error["message"].asString();
+    if (const size_t data = answer.find(provider.Path()); data != answer.npos)
+        answer.replace(data, provider.Path().size(), "DATA");
+    return answer;
+}
+
+class RequestsTest : public testing::Test {
+protected:
+    struct Call {
+        const char* container;
+        const char* method;
+        std::string parameters;
+        std::string answer;  // its beginning
+    };
+    void Try(const std::vector<Call>& calls) {
+        for (const auto& [container, method, parameters, answer] : calls)
+            EXPECT_THAT(Ask(provider, container, method, parameters), StartsWith(answer))
+                << method << ' ' << parameters << ' ' << container;
+    }
+
+    // Whatever was asked, and however it failed.
+    void TearDown() override {
+        const std::string log = provider.ReadText("agent.log");
+        for (const char* secret : {"archive secret", "share secret", "client secret",
+                                   "agent secret", "console token", "typed secret", "#ott="})
+            EXPECT_THAT(log, Not(HasSubstr(secret)));
+    }
+
+    Provider provider;
+};
+
+TEST_F(RequestsTest, AreAnswered) {
+    Try({
+        {kHost, "getInstanceInfo", "{}", R"({"id":"0C0A1B5E-9D2F-4E63-8A77-5F1E2D3C4B5A"})"},
+        {kWithBackups, "getInstanceInfo", "{}", R"({"id":"A1B2C3D4-1010-4101-8101-000000000101"})"},
+        {kHost, "getPermissions", "{}", R"({"backup":{"configure":true,"run":true}})"},
+
+        {kHost, "getRecoveryPoints", "{}",
+         R"({"locations":[{"id":"//nas/backups","name":"//nas/backups",)"
+         R"("recoveryPoints":[1766707200],"type":"unknown"},{"id":"/backups",)"},
+        {kWithBackups, "getRecoveryPoints", "{}",
+         R"({"locations":[{"id":"/backups","name":"/backups",)"
+         R"("recoveryPoints":[1766880000,1766966400],"type":"local_folder"}],)"
+         R"("recoveryPoints":[1766880000,1766966400]})"},
+        {kWithout, "getRecoveryPoints", "{}", "-32000 Plan not found for resource vm.A1B2C3D4"},
+
+        {kHost, "getBackupInfo", "{}",
+         R"({"backupProgress":null,"isEnabled":true,"lastBackup":1766966400,)"
+         R"("name":"web1.example.com","nextBackup":1767052800,"status":0})"},
+        {kWithBackups, "getBackupInfo", "{}", R"({"backupProgress":42,"isEnabled":true,)"},
+        {kWithout, "getBackupInfo", "{}", R"({"backupProgress":null,"isEnabled":false,)"},
+        {kWithBackups, "getBackupProgress", "{}", R"({"backupProgress":42})"},
+        {kHost, "getBackupPlanInfo", "{}",
+         R"({"cleanup":{"keep":7},"encryption":{"value":{"usePassword":false}},)"
+         R"("id":"00000001-AAAA-4AAA-8AAA-AAAAAAAAAAAA","name":"hostdeck",)"
+         R"("schedule":{"days":"daily","time":"01:00"}})"},
+        {kWithout, "getBackupPlanInfo", "{}", "-32000 Plan not found"},
+        {kHost, "getCloudArchivesTotalSize", "{}", R"({"cloudArchivesTotalSize":5000000000})"},
+
+        {kHost, "getBackupConsoleSsoUrl", "{}",
+         R"({"url":"https://localhost/api/2/idp/external-login#ott=)"},
+        {kHost, "getCloudGroupInfo", "{}",
+         R"({"privileges":{"backup":true},"usage":{"storage":5000000000}})"},
+        {kHost, "setCloudUserInfo", R"({"lastname": "New"})", "{}"},
+        {kHost, "getCloudUserInfo", "{}",
+         R"({"email":"provider@example.com","firstname":"Pat","lastname":"New",)"},
+        {kWithBackups, "getBackupConsoleSsoUrl", "{}", "-32005 GETBACKUPCONSOLESSOURL forbidden"},
+        {kWithBackups, "getCloudGroupInfo", "{}", "-32005 GETCLOUDGROUPINFO forbidden"},
+        {kWithBackups, "getCloudUserInfo", "{}", "-32005 GETCLOUDUSERINFO forbidden"},
+        {kWithBackups, "setCloudUserInfo", "{}", "-32005 SETCLOUDUSERINFO forbidden"},
+
+        {kHost, "runBackup", "{}", "{}"},
+        {kWithout, "runBackup", "{}", "-32000 Plan not found"},
+        {kHost, "noSuchMethod", "{}", "-32601 Value \"method\"  is undefined."},
+    });
+}
+
+TEST_F(RequestsTest, OpenBackups) {
+    const std::string kLocked = R"({"sliceURI": "/locked/hostdeck-1.qxfx/3", "password": )";
+    const std::string kOwn = R"({"sliceURI": "/backups/hostdeck-101-2.qxfx/6"})";
+    const std::string kOfHost = R"({"sliceURI": "/backups/hostdeck-1.qxfx/2"})";
+    Try({
+        {kHost, "mount", R"({"recoveryPoint": 1766448000})",
+         R"({"pathes":["DATA/mounts/0/1766448000/disk1"]})"},
+        {kHost, "mount", R"({"recoveryPoint": 1766620800})",  // locked
+         R"({"pathes":["DATA/mounts/0/1766620800/disk1"]})"},
+        {kHost, "mount", R"({"recoveryPoint": 1766707200})",  // on a share
+         R"({"pathes":["DATA/mounts/0/1766707200/disk1"]})"},
+        {kHost, "mount", R"({"recoveryPoint": 1766793600})",  // online
+         R"({"pathes":["DATA/mounts/0/1766793600/disk1"]})"},
+        {kHost, "mount", kLocked + R"("typed secret"})", "-32003 The password is wrong."},
+        {kHost, "mount", kLocked + R"("archive secret"})", R"({"pathes":["DATA/mounts/0/)"},
+        {kHost, "mount", R"({"recoveryPoint": 5})", "-32003 Can not found slice with timestamp 5"},
+        {kHost, "mount", "{}", "-32600 Either tag \"recoveryPoint\" or \"sliceURI\" is absent."},
+        {kWithBackups, "mount", kOwn, R"({"pathes":["DATA/mounts/101/1766880000/disk1"]})"},
+        {kWithBackups, "mount", kOfHost, "-32003 "},
+        {kWithBackups, "unmount", kOfHost, "-32003 "},
+
+        {kWithBackups, "getPanelMetaData", R"({"recoveryPoint": 1766880000})",
+         R"({"metadata":"{\n    \"panel\": \"cPanel\",\n    \"accounts\": [\n        \"carol\")"},
+        {kWithBackups, "getPanelMetaData", kOwn, R"({"metadata":")"},
+        {kWithBackups, "getPanelMetaData", kOfHost, "-32003 "},
+        {kHost, "getPanelMetaData", R"({"recoveryPoint": 1766448000})",
+         "-32003 Panel metadata can be read only from backups of containers."},
+
+        {kHost, "recoverMachine", R"({"recoveryPoint": 1766448000})", "{}"},
+        {kHost, "recoverMachine", R"({"recoveryPoint": 1766620800})", "{}"},  // locked
+        {kHost, "recoverMachine", R"({"recoveryPoint": 1766707200})", "{}"},  // on a share
+        {kWithBackups, "recoverMachine", kOwn, "{}"},
+        {kWithBackups, "recoverMachine", kOfHost, "-32003 "},
+        {kHost, "recoverMachine", R"({"recoveryPoint": 5})",
+         "-32003 Can not recovery because slice with timestamp 5 not found"},
+    });
+    const auto is_mounted = [&](const std::string& mount) {
+        return std::filesystem::exists(provider.Path("mounts/" + mount + "/disk1/home"));
+    };
+    EXPECT_TRUE(is_mounted("0/1766448000") && is_mounted("101/1766880000"));
+    EXPECT_EQ(Ask(provider, kHost, "unmount", R"({"recoveryPoint": 1766448000})"), "{}");
+    EXPECT_TRUE(!is_mounted("0/1766448000") && is_mounted("0/1766620800"));
+    EXPECT_EQ(Ask(provider, kHost, "unmountAll"), "{}");
+    EXPECT_TRUE(!is_mounted("0/1766620800") && is_mounted("101/1766880000"));
+}
+
+TEST_F(RequestsTest, ChangePlans) {
+    const auto plan = [](const std::string& plan, const std::string& more = "") {
+        return R"({"panelType": "cPanel", "searchByPrePost": false, "isEnabled": true, "plan": )" +
+               plan + more + '}';
+    };
+    const auto count_plans = [&] { return provider.ReadJson("server/plans.json").size(); };
+    Try({
+        {kHost, "editBackupPlan", plan(R"({"scheme": {"schedule": "weekly"}})"), "{}"},
+        {kHost, "getBackupPlanInfo", "{}",
+         R"({"cleanup":{"keep":7},"encryption":{"value":{"usePassword":false}},)"
+         R"("id":"00000001-AAAA-4AAA-8AAA-AAAAAAAAAAAA","name":"hostdeck","schedule":"weekly"})"},
+        {kHost, "editBackupPlan", plan("{}"), "-32013 No properties passed."},
+        {kHost, "configureBackup", plan(R"({"retention": {"keep": 3}})"), "{}"},
+        {kHost, "getBackupPlanInfo", "{}", R"({"cleanup":{"keep":3},)"},
+        {kWithBackups, "configureBackup",
+         plan(R"({"options": {"prePostCommands": {"command": "rm -rf /"}}})"), "-32004 "},
+        {kWithBackups, "editBackupPlan", plan(R"({"options": {"preCommand": "x"}})"), "-32004 "},
+    });
+    EXPECT_EQ(count_plans(), 2u);
+
+    const std::string encrypted =
+        R"({"options": {"archiveProtection": {"value": {"usePassword": true,)"
+        R"("password": "typed secret"}}}})";
+    Try({
+        {kWithout, "configureAAVBPlan", plan(encrypted), "{}"},
+        {kHost, "configureBackup", R"({"isEnabled": false, "panelType": "cPanel"})", "{}"},
+        {kHost, "getBackupInfo", "{}", R"({"backupProgress":null,"isEnabled":false,)"},
+    });
+    EXPECT_EQ(count_plans(), 3u);
+    EXPECT_THAT(provider.ReadText("server/plans.json"), HasSubstr("hostdeck_encrypted"));
+
+    // The switches count at once, and so does the add-on's own.
+    std::string settings = provider.ReadText("etc/Tessarine.config");
+    const auto switch_off = [&](const std::string& name) {
+        const size_t place = settings.find("\"Yes\"", settings.find(name));
+        settings.replace(place, 5, "\"No\"");
+        provider.Write("etc/Tessarine.config", settings);
+        std::this_thread::sleep_for(std::chrono::seconds(2));
+    };
+    switch_off("EnableBackupForAll");
+    switch_off("RunBackupForAll");
+    Try({
+        {kHost, "getPermissions", "{}", R"({"backup":{"configure":false,"run":false}})"},
+        {kHost, "configureBackup", plan("{}"), "-32004 Permissions denied"},
+        {kHost, "runBackup", "{}", "-32004 Permissions denied"},
+    });
+    switch_off("EnableHostdeck");
+    EXPECT_THAT(provider.ReadText("agent.log"),
+                HasSubstr("Hostdeck: add-on is stopped after update settings from register"));
+}
+
+TEST_F(RequestsTest, SurviveTheServersFailures) {
+    const auto fail = [&](const std::string& fault) {
+        provider.Write("server/faults.json", "[{" + fault + "}]");
+    };
+    const char kMethod[] = "getCloudGroupInfo";
+    const std::string answer = Ask(provider, kHost, kMethod);
+    EXPECT_THAT(answer, StartsWith("{\"privileges\":"));
+    for (const char* fault : {
+             R"("request": "/groups/", "status": 500, "answer": "typed secret")",
+             R"("request": "/groups/", "status": 200, "answer": "<typed secret")",
+             R"("request": "/groups/", "status": 403, "answer": {"error": {"code": 5}})",
+         }) {
+        fail(fault);
+        EXPECT_THAT(Ask(provider, kHost, kMethod), StartsWith("-32")) << fault;
+        EXPECT_EQ(Ask(provider, kHost, kMethod), answer);
+    }
+    fail(R"("request": "/groups/", "status": 401, "answer": {})");
+    EXPECT_EQ(Ask(provider, kHost, kMethod), answer) << "logs in again";
+
+    provider.server.Stop(SIGKILL);
+    EXPECT_THAT(Ask(provider, kHost, kMethod), StartsWith("-32"));
+    provider.StartServer();
+    EXPECT_EQ(Ask(provider, kHost, kMethod), answer);
+}
+
+}  // namespace
