@@ -2,8 +2,8 @@
 
 #include "core/file/file.h"
 
-// The requests that the layers of a backup stream send down to each other. A file that does not know
-// one answers "The operation is not supported."
+// The requests that the layers of a backup stream send down to each other. A file that does not
+// know one answers "The operation is not supported."
 namespace VizOdiziv {
 
 // Begins encrypted data at `offset`. Layers that fill up to their blocks say how much they wrote.
@@ -27,6 +27,12 @@ struct HdchIoctlRequest : Common::IoctlRequest {
     uint32_t parameter;
 };
 
+// Sets the size of the buffer of an encrypting layer; at least 32.
+struct CrbfIoctlRequest : Common::IoctlRequest {
+    explicit CrbfIoctlRequest(uint32_t buffer_size) : IoctlRequest("CRBF"), size(buffer_size) {}
+    uint32_t size;
+};
+
 // Reads a region ahead.
 struct PrldIoctlRequest : Common::IoctlRequest {
     PrldIoctlRequest() : IoctlRequest("PRLD") {}
@@ -41,6 +47,18 @@ struct AdvsIoctlRequest : Common::IoctlRequest {
     uint64_t offset = 0;
     uint64_t size = 0;
     uint32_t kind = 1;
+};
+
+// Asks how far a file that still grows can be read.
+struct AaivIoctlRequest : Common::IoctlRequest {
+    AaivIoctlRequest() : IoctlRequest("AAIV") {}
+    uint64_t value = 0;  // out
+};
+
+// Asks for the size of the blocks of a file.
+struct GebsIoctlRequest : Common::IoctlRequest {
+    GebsIoctlRequest() : IoctlRequest("GEBS") {}
+    uint32_t block_size = 0;  // out
 };
 
 // Looks for a volume: the one that holds an offset, or else that of a number.
