@@ -49,7 +49,7 @@ private:
         const std::vector<uint8_t> padding(size, size);
         size_t count;
         OFileDelegate::Write(padding.data(), size, count);
-        if (IsOk() && count != size) SetError(Error(kCannotWritePadding));
+        if (IsOk() && count != size) SetError(Error(kCannotWriteSegment));
     }
 
     const uint32_t alignment_;

@@ -17,4 +17,14 @@ decltype(auto) Explain(const RaisedText& text, Step&& step, const Arguments&... 
     }
 }
 
+// The same for an error without a text.
+template <class Step>
+decltype(auto) Explain(const ErrorCode& code, Step&& step) {
+    try {
+        return std::forward<Step>(step)();
+    } catch (const Error& reason) {
+        throw Error(code).AddReason(reason);
+    }
+}
+
 }  // namespace Common
