@@ -73,6 +73,7 @@ std::unique_ptr<ri_file> CreateLimitedRiFile(PointerVariant<ri_file> file, int64
                                              int64_t size) {
     if (size < 0 || offset > std::numeric_limits<int64_t>::max() - size)
         throw Error(Messages::InvalidUsage);
+    if (offset < 0) throw Error(Messages::CannotSeekFile);  // some files would take it
     auto window = std::make_unique<LimitedRiFile>(std::move(file), offset, size);
     ThrowIfFileFailed(*window);
     return window;

@@ -5,6 +5,7 @@
 #include <functional>
 #include <limits>
 
+#include "core/file/buf_ifile.h"
 #include "io/combined_rio_file.h"
 #include "io/crc32_file.h"
 #include "io/file_stub.h"
@@ -134,10 +135,13 @@ TEST(LimitedRiFile, RefusesWhatIsNoWindow) {
         {kFarthest, kFarthest, 0x4001F},
         {-1, 3, 0x40005},
     };
-    for (const auto& [offset, size, error] : cases) {
-        const auto create = [&] { CreateLimitedRiFile(MakePlainFile("0123"), offset, size); };
-        EXPECT_EQ(ThrownError(create).GetCode(), error) << offset << " " << size;
-    }
+    const std::shared_ptr<ri_file> files[] = {MakePlainFile("0123"),
+                                              std::make_shared<buf_ifile>("0123", 4)};
+    for (const auto& [offset, size, error] : cases)
+        for (const auto& file : files) {
+            const auto create = [&] { CreateLimitedRiFile(file, offset, size); };
+            EXPECT_EQ(ThrownError(create).GetCode(), error) << offset << " " << size;
+        }
     const std::shared_ptr<rio_file> failed = MakePlainFile("0123");
     failed->SetError(Error(Messages::DriveNotReady));
     EXPECT_EQ(ThrownError([&] { CreateLimitedRiFile(failed, 0, 3); }).GetCode(),

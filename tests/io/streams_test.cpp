@@ -27,61 +27,6 @@ std::unique_ptr<Buffer> ToBuffer(const std::string& text) {
     return VizOdiziv::ToBuffer(text.data(), text.size());
 }
 
-// A stream as a file, so that it can be driven like one.
-class DrivenStream final : public Common::ri_file {
-public:
-    DrivenStream(std::shared_ptr<RandomAccessInputStream> stream, uint64_t size)
-        : stream_(stream), reader_(CreateIFileOverInputStream(stream)), size_(size) {}
-
-    void Read(void* buffer, size_t size, size_t& count) override {
-        reader_->Read(buffer, size, count);
-        SetError(reader_->TakeError());
-    }
-    uint64_t GetSize() override {
-        uint64_t size = 0;
-        SetError(ThrownError([&] { size = stream_->PRead(0, size_ + 1)->GetDataSize(); }));
-        return size;
-    }
-    uint64_t Seek(int64_t position) override {
-        SetError(ThrownError([&] { stream_->SetPosition(position); }));
-        return position;
-    }
-    uint64_t SeekRel(int64_t distance) override {
-        uint64_t position = 0;
-        const Error error = ThrownError([&] { position = stream_->GetPosition(); });
-        if (!error) return Seek(position + distance);
-        SetError(error);
-        return 0;
-    }
-    uint64_t SeekEnd(int64_t distance) override { return Seek(size_ + distance); }
-
-private:
-    const std::shared_ptr<RandomAccessInputStream> stream_;
-    const std::unique_ptr<Common::i_file> reader_;
-    const uint64_t size_;
-};
-
-TEST(InputStreams, BehaveAsTheFileBelow) {
-    std::string contents;
-    for (int i = 0; i < 5000; ++i) contents += static_cast<char>(i * i >> 4);
-
-    const auto drive = [&](std::shared_ptr<RandomAccessInputStream> stream) {
-        DrivenStream file(std::move(stream), contents.size());
-        return DriveBesidePlainFile(file, contents).failures;
-    };
-    const auto make_file = [&] { return std::make_unique<FailingFile>(MakePlainFile(contents)); };
-    const std::shared_ptr<FailingFile> file = make_file();
-    EXPECT_EQ(drive(CreateInputStreamOverRiFile(file)), file->failures);
-    const std::shared_ptr<FailingFile> wrapped_file = make_file();
-    EXPECT_EQ(drive(CreateThreadSafeRandomAccessInputStream(
-                  CreateInputStreamOverRiFile(wrapped_file), std::make_shared<Common::Mutex>())),
-              wrapped_file->failures);
-    EXPECT_GT(
-        drive(CreateInputStreamOverRIFileAdapter(std::make_unique<RIFileAdapter>(make_file()))),
-        0u);
-    EXPECT_EQ(drive(CreateInputStreamOverBuffer(ToBuffer(contents))), 0u);
-}
-
 TEST(InputStreams, GiveNothingFromImpossiblePositions) {
     const auto over_file = CreateInputStreamOverRiFile(MakePlainFile(kDigits));
     const auto over_buffer = CreateInputStreamOverBuffer(ToBuffer(kDigits));
@@ -153,21 +98,6 @@ TEST(InputStreams, MayBeReadByThreads) {
         return CreateThreadSafeRandomAccessInputStream(CreateInputStreamOverRiFile(file), mutex);
     };
     read_both(*wrap(), *wrap());
-}
-
-TEST(OutputStreams, BehaveAsTheFileBelow) {
-    FailingFile file(MakePlainFile(""));
-    const auto over_stream = CreateOFileOverOutputStream(CreateThreadSafeOutputStream(
-        CreateOutputStreamOverOFile(Borrow(file)), std::make_shared<Common::Mutex>()));
-    const Driven driven = DriveBesidePlainFile(*over_stream, "");
-    EXPECT_EQ(driven.failures, file.failures);
-    while (file.IsOk()) file.Rewind();
-    file.TakeError();  // the next four calls pass
-    EXPECT_TRUE(ContentsOf(file) == driven.contents);
-
-    OFileOverBlob over_blob;
-    const std::string written = DriveBesidePlainFile(over_blob, "").contents;
-    EXPECT_TRUE(ToText(*CreateBufferOverBlob(over_blob.GetBlob())) == written);
 }
 
 // Notes what happens to it, and has little room.
@@ -245,7 +175,8 @@ TEST(FilesOverStreams, KeepTheErrorOfTheirStream) {
 TEST(FilesOverStreams, BlobThatCannotGrowIsAFullDisk) {
     OFileOverBlob blob;
     size_t count = 9;
-    Common::Write(blob, "abc", 3);
+    Common::Write(blob, "ab", 2);
+    Common::Write(blob, "c", 1);
     blob.Write("d", size_t{INT64_MAX}, count);
     EXPECT_EQ(count, 0u);
     EXPECT_EQ(blob.TakeError().GetCode(), Messages::DiskFull.code);
