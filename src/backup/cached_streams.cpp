@@ -3,14 +3,18 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <chrono>
 #include <condition_variable>
 #include <limits>
 #include <map>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "backup/file_requests.h"
+#include "core/common/error_record.h"
 #include "core/common/safe_assert.h"
 #include "core/file/file_error.h"
 #include "core/file/posix_file.h"
@@ -152,11 +156,21 @@ void ThrowUnlessOpened(Error reason) {
     if (reason) throw Error(Messages::CannotOpenFile).AddReason(std::move(reason));
 }
 
+// The system takes it for a deadlock when two processes each wait for a cache that another thread
+// of the other opens. That thread waits for nobody, so this one tries again.
+void LockForOpening(rio_file& cache) {
+    while (true) {
+        cache.LockExclusive(kOpenLockByte, 1, true);
+        Error error = cache.TakeError();
+        if (error.FindByCode(kPosixErrorCode).GetNumberParameter("code") != EDEADLK)
+            return ThrowUnlessOpened(std::move(error));
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+}
+
 // Gives the size of the cache, which another process may change from then on.
 uint64_t LockAndSynchronize(ri_file& original, rio_file* writable_original, rio_file& cache) {
-    cache.LockExclusive(kOpenLockByte, 1, true);
-    ThrowUnlessOpened(cache.TakeError());
-
+    LockForOpening(cache);
     cache.LockExclusive(kWriterLockByte, 1, false);
     Error error = cache.TakeError();
     const bool has_writer = bool(error.FindByCode(Messages::CannotLockFile.code));
@@ -179,11 +193,11 @@ OpenedCache OpenCache(ri_file* original, rio_file* writable_original,
         throw Error(Messages::InvalidUsage);
     }
     ThrowErrorOf(*file);
-    ThrowErrorOf(*original);
 
     const auto use = CacheInUse::Find(dynamic_cast<posix_file&>(*file));
     const PointerVariant<rio_file> cache(
         file.release(), [use](rio_file* closed) { use->Close(std::unique_ptr<rio_file>(closed)); });
+    ThrowErrorOf(*original);
     if (!use->BeginOpening()) {
         if (writable_original) ThrowUnlessOpened(Error(Messages::CannotLockFile));
         return {cache, cache->GetSize()};

@@ -52,8 +52,9 @@ VolumeFileName ParseVolumeFileName(const String& name) {
 VolumeNameGenerator::VolumeNameGenerator(const String& name)
     : base_name_(GetFileStem(name)), extension_(name.substr(base_name_.size())) {
     if (extension_.empty()) return;
+    // Digits alone are a name and no number.
     const String base_name = ParseVolumeFileName(name).BaseName;
-    if (!base_name.empty()) base_name_ = base_name;
+    if (base_name.find_last_of(u"/\\") + 1 != base_name.size()) base_name_ = base_name;
 }
 
 String VolumeNameGenerator::GetVolumeName(uint32_t volume) const {

@@ -17,6 +17,7 @@ namespace {
 
 using namespace Common;
 
+constexpr off_t kOpenLockByte = 0x7FFFFFFFFFFFFFFD;
 constexpr off_t kWriterLockByte = 0x7FFFFFFFFFFFFFFE;
 
 class CachedStreams : public PosixFolder {
@@ -139,6 +140,10 @@ TEST_F(CachedStreams, LetOneWriteAndOthersRead) {
     EXPECT_EQ(ContentsOf(*reader), "0123") << "as it was when the reader came";
     reader.reset();
     EXPECT_TRUE(IsWriterSeenOutside()) << "after others have closed the cache";
+    auto broken = Open("original");
+    broken->SetError(Error(Messages::Canceled));
+    EXPECT_TRUE(ThrownError([&] { CreateReadOnlyCachedFile(std::move(broken), Open("cache")); }));
+    EXPECT_TRUE(IsWriterSeenOutside()) << "after others have failed to open it";
 
     writer.reset();
     EXPECT_FALSE(IsWriterSeenOutside());
@@ -154,6 +159,28 @@ TEST_F(CachedStreams, RespectTheWriterOfAnotherProcess) {
     const Error error = ThrownError([&] { OpenToWrite(); });
     EXPECT_EQ(error.GetCode(), Messages::CannotOpenFile.code);
     EXPECT_TRUE(error.FindByCode(Messages::CannotLockFile.code));
+}
+
+// Each process has one thread that opens a cache, and one that waits for the other's.
+TEST_F(CachedStreams, MayBeOpenedCrosswiseByTwoProcesses) {
+    Save("original", "0123");
+    Save("cache", "");
+    Save("other", "");
+    const auto other = Open("other");
+    other->LockExclusive(kOpenLockByte, 1, false);
+    const pid_t process = fork();
+    if (process == 0) {
+        const auto cache = Open("cache");
+        cache->LockExclusive(kOpenLockByte, 1, false);
+        Open("other")->LockExclusive(kOpenLockByte, 1, true);
+        _exit(0);
+    }
+    usleep(50'000);  // until it waits
+    std::thread opener([this] { EXPECT_FALSE(ThrownError([this] { OpenToRead(); })); });
+    usleep(50'000);
+    other->Unlock(kOpenLockByte, 1);
+    opener.join();
+    waitpid(process, nullptr, 0);
 }
 
 TEST_F(CachedStreams, MayBeOpenedByManyThreads) {

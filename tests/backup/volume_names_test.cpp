@@ -23,6 +23,7 @@ TEST(VolumeNames, FollowTheFormat) {
         {u"backup-0007.qxfx", 20000, u"backup-19999.qxfx"},
         {u"web7.qxfx", 0, u"web7.qxfx"},  // no volume of the archive "web"
         {u"2021.qxf", 0, u"2021.qxf"},
+        {u"dir/2021.qxf", 2, u"dir/20212.qxf"},
         {u"dir2.old/backup", 5, u"dir2.old/backup5"},
         {u"A.QXFX", 2, u"A-0001.QXFX"},
     };
