@@ -342,7 +342,7 @@ Range FileDecryptor::FindNeeded(uint64_t position, uint64_t size) const {
     const int64_t first = AlignDown(position);
     if (has_plain_ && chain_position_ == first)
         range.start = first + kBlockSize;
-    else if (chain_position_ == first - kBlockSize)
+    else if (chain_position_ + kBlockSize == first)
         range.start = first;
     return range;
 }

@@ -383,6 +383,11 @@ TEST(DecryptedFile, AnswersRequestsInWholeBlocks) {
         decrypted->IOCTL(request);
         EXPECT_EQ(file->TakeLog(), region.passed_on);
     }
+    AdvsIoctlRequest advice;
+    advice.offset = kMax + 1;
+    file->takes_advice = true;
+    decrypted->IOCTL(advice);
+    EXPECT_EQ(file->TakeLog(), "advice 9223372036854775776 16; ");
 
     AaivIoctlRequest available;
     decrypted->IOCTL(available);
