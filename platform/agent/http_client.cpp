@@ -12,17 +12,19 @@ namespace {
 
 constexpr uint32_t kTryAgain = 0x02BF0001, kFailed = 1;
 
-bool MayPass(CURLcode failure) {
+// Whether another try may help. One that changes something must not arrive twice.
+bool MayTryAgain(CURLcode failure, const std::string& method) {
     switch (failure) {
         case CURLE_COULDNT_RESOLVE_HOST:
         case CURLE_COULDNT_CONNECT:
         case CURLE_SSL_CONNECT_ERROR:
+            return true;
         case CURLE_OPERATION_TIMEDOUT:
         case CURLE_GOT_NOTHING:
         case CURLE_PARTIAL_FILE:
         case CURLE_SEND_ERROR:
         case CURLE_RECV_ERROR:
-            return true;
+            return method == "GET";
         default:
             return false;
     }
@@ -94,7 +96,7 @@ private:
         set(CURLOPT_HEADERFUNCTION, ReceiveHeader);
         set(CURLOPT_HEADERDATA, &response);
         if (const CURLcode failure = curl_easy_perform(curl.get()); failure != CURLE_OK)
-            throw Common::Error(MayPass(failure) ? kTryAgain : kFailed,
+            throw Common::Error(MayTryAgain(failure, method) ? kTryAgain : kFailed,
                                 curl_easy_strerror(failure));
         long status = 0;
         curl_easy_getinfo(curl.get(), CURLINFO_RESPONSE_CODE, &status);

@@ -27,6 +27,7 @@ namespace {
 
 constexpr off_t kLargestRequest = 1 << 20;
 constexpr time_t kOldestRequest = 120;  // seconds
+constexpr time_t kBegun = 0;            // when a request was written that has begun
 
 // Where the kernel can't keep a path within a root, no links are followed at all.
 Descriptor OpenWithoutLinks(const Descriptor& root, const char* path) {
@@ -138,7 +139,7 @@ std::optional<RequestFile> TakeRequest(const std::string& root, const std::strin
 void MarkRequestAsBegun(const std::string& root, const std::string& name,
                         const RequestFile& request) {
     const Descriptor folder = OpenFolder(root, kExchangeInFolder);
-    const timespec times[] = {{0, UTIME_OMIT}, {0, 0}};
+    const timespec times[] = {{0, UTIME_OMIT}, {kBegun, 0}};
     if (IsThere(folder, name, request) &&
         utimensat(folder.Get(), name.c_str(), times, AT_SYMLINK_NOFOLLOW) != 0)
         TraceFailure(Messages::CannotReadRequest, root, name);
@@ -171,7 +172,7 @@ std::vector<std::string> ListRequests(const std::string& root, size_t limit, boo
             TraceErrorAtLevel4(
                 Error(Messages::RequestTooOld, entry->d_name, now - status.st_mtime));
             unlinkat(folder.Get(), entry->d_name, 0);
-        } else {
+        } else if (status.st_mtime != kBegun) {
             names.push_back(entry->d_name);
         }
     }

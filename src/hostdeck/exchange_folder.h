@@ -29,7 +29,7 @@ struct RequestFile {
 // Reads a request; nothing when there is none. It stays in its folder until it is answered.
 std::optional<RequestFile> TakeRequest(const std::string& root, const std::string& name);
 
-// Lets the next start of the add-on delete the request instead of carrying it out again.
+// Keeps the request from being listed again; the next start of the add-on deletes it.
 void MarkRequestAsBegun(const std::string& root, const std::string& name,
                         const RequestFile& request);
 
@@ -38,8 +38,8 @@ void MarkRequestAsBegun(const std::string& root, const std::string& name,
 void WriteAnswer(const std::string& root, const std::string& name, const RequestFile& request,
                  const std::string& answer);
 
-// The names of up to `limit` requests. Those that were written more than two minutes ago are
-// deleted instead if they are too old: nobody waits for their answers any more.
+// The names of up to `limit` requests that have not begun. With `delete_old`, those that were
+// written more than two minutes ago are deleted instead: nobody waits for their answers any more.
 std::vector<std::string> ListRequests(const std::string& root, size_t limit, bool delete_old);
 
 }  // namespace VizOdiziv::Hostdeck

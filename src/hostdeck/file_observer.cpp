@@ -83,6 +83,7 @@ void FileObserver::Watch(const std::string& root) {
     watches_[root] = watch;
     roots_[watch] = root;
     TraceTextAtLevel2(u"FileObserver::AppendFolder: folder '{0}' successfully added", root);
+    ScanFolder(root, requests_, true);
 }
 
 void FileObserver::Forget(const std::string& root) {
@@ -91,10 +92,6 @@ void FileObserver::Forget(const std::string& root) {
     inotify_rm_watch(events_.Get(), known.mapped());
     roots_.erase(known.mapped());
     TraceTextAtLevel2(u"FileObserver::RemoveFolder: folder '{0}' successfully removed", root);
-}
-
-void FileObserver::ScanAll(bool delete_old) {
-    for (const auto& [root, watch] : watches_) ScanFolder(root, requests_, delete_old);
 }
 
 void FileObserver::ReadEvents() {
@@ -108,7 +105,8 @@ void FileObserver::ReadEvents() {
 }
 
 void FileObserver::HandleEvent(const inotify_event& event) {
-    if (event.mask & IN_Q_OVERFLOW) return ScanAll();  // events were lost
+    if (event.mask & IN_Q_OVERFLOW)  // events were lost
+        for (const auto& [root, watch] : watches_) ScanFolder(root, requests_);
     const auto root = roots_.find(event.wd);
     if (root == roots_.end()) return;  // of a folder that is watched no more
     if (event.mask & (IN_UNMOUNT | IN_IGNORED)) return Forget(std::string(root->second));

@@ -21,11 +21,9 @@ public:
     // Throws when the kernel gives no more observers.
     FileObserver(bool has_containers, RequestList& requests);
 
-    // Follows containers that came or went, and folders that were replaced.
+    // Follows containers that came or went, and folders that were replaced. Lists what is in the
+    // new ones: the kernel tells only of what comes.
     void Update();
-
-    // Lists what is there: the kernel tells only of what comes.
-    void ScanAll(bool delete_old = false);
 
     int GetDescriptor() const { return events_.Get(); }  // readable when something has come
     void ReadEvents();

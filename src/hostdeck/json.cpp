@@ -37,12 +37,19 @@ std::string WithValidStrings(const std::string& json) {
     return valid + json.substr(begin);
 }
 
-std::string Write(const Json::Value& value, const char* indentation) {
+Json::StreamWriterBuilder MakeWriter(const char* indentation) {
     Json::StreamWriterBuilder writer;
     writer["indentation"] = indentation;
     writer["emitUTF8"] = true;
-    return WithValidStrings(Json::writeString(writer, value)) + '\n';
+    return writer;
 }
+
+// Fails when the text is full, and so does all that is written then.
+class FixedBuffer : public std::streambuf {
+public:
+    explicit FixedBuffer(std::string& text) { setp(text.data(), text.data() + text.size()); }
+    size_t GetSize() const { return pptr() - pbase(); }
+};
 
 }  // namespace
 
@@ -62,8 +69,24 @@ bool ParseJson(std::string_view text, Json::Value& value, std::string* errors) {
     }
 }
 
-std::string WriteJson(const Json::Value& value) { return Write(value, ""); }
-std::string WriteStyledJson(const Json::Value& value) { return Write(value, "   "); }
+std::string WriteJson(const Json::Value& value) {
+    return WithValidStrings(Json::writeString(MakeWriter(""), value)) + '\n';
+}
+
+std::string WriteStyledJson(const Json::Value& value) {
+    return WithValidStrings(Json::writeString(MakeWriter("   "), value)) + '\n';
+}
+
+std::string WriteStyledJson(const Json::Value& value, size_t limit) {
+    std::string text(limit, 0);
+    FixedBuffer buffer(text);
+    std::ostream stream(&buffer);
+    const std::unique_ptr<Json::StreamWriter> writer(MakeWriter("   ").newStreamWriter());
+    writer->write(value, &stream);
+    stream << '\n';
+    text.resize(buffer.GetSize());
+    return WithValidStrings(text);
+}
 
 const Json::Value& GetMember(const Json::Value& object, const char* name) {
     const Json::Value* member =
@@ -101,25 +124,27 @@ bool IsSecretName(std::string_view name) {
                [&](const char* secret) { return lower.find(secret) != lower.npos; });
 }
 
-Json::Value HideSecrets(const Json::Value& value) {
+Json::Value HideSecrets(Json::Value value) {
     if (value.isString()) return HideSecretsInUris(value.asString());
-    Json::Value shown = value;
-    if (value.isArray())
-        for (Json::Value& element : shown) element = HideSecrets(element);
-    if (value.isObject())
-        for (const std::string& name : value.getMemberNames())
-            shown[name] = IsSecretName(name) ? Json::Value(kHidden) : HideSecrets(value[name]);
-    return shown;
+    for (auto member = value.begin(); member != value.end(); ++member)
+        *member = IsSecretName(member.name()) ? kHidden : HideSecrets(std::move(*member));
+    return value;
 }
 
-std::string HideSecretsInUris(std::string text) {
-    for (size_t start = 0; (start = text.find("://", start)) != text.npos; start += 3) {
-        const size_t end = text.find_first_of("/?# \t\n\"", start + 3);
-        const size_t at = text.rfind('@', end);
-        const size_t colon = text.find(':', start + 3);
-        if (at != text.npos && colon < at) text.replace(colon + 1, at - colon - 1, kHidden);
+std::string HideSecretsInUris(std::string_view text) {
+    std::string shown;
+    size_t begin = 0;  // of what isn't shown yet
+    for (size_t start = 0; (start = text.find("://", start)) != text.npos;) {
+        start += 3;
+        const std::string_view server =
+            text.substr(start, text.find_first_of("/?# \t\n\"", start) - start);
+        const size_t colon = server.find(':'), at = server.rfind('@');
+        if (at == server.npos || colon > at) continue;
+        shown += text.substr(begin, start + colon + 1 - begin);
+        shown += kHidden;
+        begin = start + at;
     }
-    return text;
+    return shown += text.substr(begin);
 }
 
 }  // namespace VizOdiziv::Hostdeck

@@ -19,6 +19,7 @@ bool ParseJson(std::string_view text, Json::Value& value, std::string* errors = 
 // Strings that aren't UTF-8 are written as if each byte was a character.
 std::string WriteJson(const Json::Value& value);
 std::string WriteStyledJson(const Json::Value& value);
+std::string WriteStyledJson(const Json::Value& value, size_t limit);  // only its beginning
 
 // A member of an object. One that is missing is null; what is no object has none.
 const Json::Value& GetMember(const Json::Value& object, const char* name);
@@ -34,8 +35,8 @@ bool ToBool(const Json::Value& value);
 // What may be traced of a value: passwords, tokens and the like are "<hidden>", whether a member or
 // a header has their name or a URI holds them ("smb://user:password@server").
 bool IsSecretName(std::string_view name);
-Json::Value HideSecrets(const Json::Value& value);
-std::string HideSecretsInUris(std::string text);
+Json::Value HideSecrets(Json::Value value);
+std::string HideSecretsInUris(std::string_view text);
 inline Common::String HideSecretsInUris(const Common::String& text) {
     return Common::Utf16FromUtf8(HideSecretsInUris(Common::Utf8FromUtf16(text)));
 }

@@ -55,7 +55,7 @@ HostdeckError JsonRpcRequest::Parse(std::span<const char> text) {
         const std::string shown(text.data(), std::min(text.size(), kShownText));
         return {kParseError, Common::Format(Messages::CannotParseJsonRpc, shown)};
     }
-    trace_text_ = WriteStyledJson(HideSecrets(request)).substr(0, kShownText);
+    trace_text_ = WriteStyledJson(HideSecrets(request), kShownText);
     const auto refuse = [&](int32_t code, Common::MessageId text) {
         return HostdeckError(code, Common::Format(text, trace_text_));
     };

@@ -14,7 +14,6 @@
 //     {"error":{"code":-32601,"message":"..."},"id":7,"jsonrpc":"2.0"}
 namespace VizOdiziv::Hostdeck {
 
-// The numbers have gaps to nothing: they are only told apart.
 enum class Method : uint32_t {
     None,
     GetRecoveryPoints,

@@ -67,6 +67,16 @@ HostdeckError Refuse(const Common::ErrorText& trace, Common::MessageId answer,
     return {kInternalError, Format(answer, container)};
 }
 
+// One that can't be answered stays, but must not be listed again and again.
+JsonRpcRequest ParseRequest(const Request& waiting, const RequestFile& file) {
+    try {
+        return JsonRpcRequest(file.text);
+    } catch (const Json::Exception&) {
+        MarkRequestAsBegun(waiting.root, waiting.name, file);
+        throw;
+    }
+}
+
 // The machine or container that the root belongs to.
 HostdeckError FindResource(const std::string& root, HostdeckResource& resource) {
     if (root == "/") {
@@ -143,7 +153,7 @@ void ExecuteRequest(const Request& waiting, HostdeckHandler& handler) {
     const std::optional<RequestFile> file = TakeRequest(root, name);
     if (!file) return;
 
-    const JsonRpcRequest request(file->text);
+    const JsonRpcRequest request = ParseRequest(waiting, *file);
     JsonRpcResponse response(request);
     if (request.GetResult().IsOk()) {
         HostdeckResource resource;

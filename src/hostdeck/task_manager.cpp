@@ -77,7 +77,6 @@ void TaskManager::Stop() {
 
 void TaskManager::Run() {
     observer_->Update();
-    observer_->ScanAll(true);
     HireWorkers();
     pollfd sources[] = {{observer_->GetDescriptor(), POLLIN, 0}, {stop_.Get(), POLLIN, 0}};
     for (uint32_t turn = 1; !sources[1].revents; ++turn) {

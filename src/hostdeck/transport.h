@@ -24,8 +24,8 @@ public:
     bool Init();
     void Stop();  // ends the waits of all operations, for good
 
-    // Logs in to the backup console, unless that was less than two minutes ago. False when it is
-    // not connected; throws the errors of the agent's core.
+    // Logs in to the backup console, unless that was less than two minutes ago. It throws the
+    // errors of the agent's core, and never gives false.
     bool Authorization();
 
     // ---- The plan of a resource (transport_plan_search.cpp)

@@ -74,10 +74,11 @@ HostdeckError ExtractPlanListData(const Json::Value& document, Json::Value& plan
     return {};
 }
 
-// Seconds to the next poll, as the server asks.
-uint32_t GetRetryDelay(const RestResponse& response) {
-    const int64_t seconds = std::strtol(response.GetHeader("retry-after").c_str(), nullptr, 10);
-    return seconds > 0 ? std::min<int64_t>(seconds, kPollingTime.count()) : 2;
+// Seconds to the next poll: as many as the server asks for, and no more than are left.
+uint32_t GetRetryDelay(const RestResponse& response, std::chrono::nanoseconds left) {
+    const int64_t asked = std::strtol(response.GetHeader("retry-after").c_str(), nullptr, 10);
+    const int64_t most = std::max<int64_t>(left / 1s + 1, 0);
+    return std::min(asked > 0 ? asked : 2, most);
 }
 
 }  // namespace
@@ -166,7 +167,8 @@ HostdeckError TransportLayer::GetBackupPlansBySubscription(Json::Value& plans) {
         if (more.GetJson().empty()) break;
         for (const Json::Value& change : more.GetJson())
             if (HasMember(change, "data")) found["data"].append(GetMember(change, "data"));
-        if (!Wait(GetRetryDelay(more))) break;
+        if (!Wait(GetRetryDelay(more, end - Clock::now())))  // there may be more plans
+            throw HostdeckError(kInternalError, Format(Messages::AddonExits));
     }
     return ExtractPlanListData(found, plans);
 }

@@ -42,8 +42,10 @@ TEST_F(ExchangeFolder, TakesARequestAndPutsTheAnswerBeside) {
     const auto request = TakeRequest(root, "a");
     ASSERT_TRUE(request);
     EXPECT_EQ(request->text, "question");
-    MarkRequestAsBegun(root, "a", *request);
     EXPECT_EQ(ListRequests(root, 10, false), std::vector<std::string>{"a"});
+    MarkRequestAsBegun(root, "a", *request);
+    EXPECT_TRUE(ListRequests(root, 10, false).empty());
+    EXPECT_TRUE(fs::exists(in / "a"));
 
     WriteAnswer(root, "a", *request, "answer");
     EXPECT_EQ(Read(out / "a"), "answer");

@@ -6,6 +6,7 @@
 #include <set>
 #include <thread>
 
+#include "hostdeck/exchange_folder.h"
 #include "hostdeck/settings.h"
 #include "support/temporary_folder.h"
 
@@ -43,7 +44,7 @@ TEST(RequestList, AsksForAScanOnceAFullListIsEmpty) {
     for (size_t i = 0; i <= RequestList::kCapacity; ++i) requests.Add("/", std::to_string(i));
     size_t count = 0;
     for (; const auto request = requests.Take(); ++count) {
-        EXPECT_FALSE(requests.TakeRootToScan() && count + 1 < RequestList::kCapacity);
+        EXPECT_EQ(requests.TakeRootToScan().has_value(), count + 1 == RequestList::kCapacity);
         requests.Finish(*request);
     }
     EXPECT_EQ(count, RequestList::kCapacity);
@@ -64,9 +65,11 @@ public:
         Answer(a, b, c);                                                                           \
     }
     ANSWER(GetRecoveryPoints)
-    ANSWER(Mount) ANSWER(UMount) ANSWER(UmountAll) ANSWER(Recover) ANSWER(GetPermissions)
-        ANSWER(RunBackup) ANSWER(GetBackupInfo) ANSWER(GetBackupProgress) ANSWER(GetBackupPlanInfo)
-            ANSWER(ConfigureBackup) ANSWER(GetCloudArchivesTotalSize) ANSWER(GetBackupConsoleSsoUrl)
+    ANSWER(Mount)
+    ANSWER(UMount)
+    ANSWER(UmountAll) ANSWER(Recover) ANSWER(GetPermissions) ANSWER(RunBackup) ANSWER(GetBackupInfo)
+        ANSWER(GetBackupProgress) ANSWER(GetBackupPlanInfo) ANSWER(ConfigureBackup)
+            ANSWER(GetCloudArchivesTotalSize) ANSWER(GetBackupConsoleSsoUrl)
                 ANSWER(GetCloudGroupInfo) ANSWER(GetCloudUserInfo) ANSWER(SetCloudUserInfo)
                     ANSWER(GetPanelMetaData) ANSWER(EditBackupPlan)
 #undef ANSWER
@@ -131,6 +134,21 @@ std::string Question(int id) {
 
 }  // namespace
 
+TEST_F(Containers, AreWatchedFromWhenTheyStart) {
+    RequestList requests;
+    FileObserver observer(true, requests);
+    fs::rename(folder.Path() / "102", folder.Path() / "stopped");
+    observer.Update();
+    fs::rename(folder.Path() / "stopped", folder.Path() / "102");
+    Ask("101", "a", "");
+    Ask("102", "b", "");  // nobody watches yet
+    observer.Update();
+    observer.ReadEvents();
+    EXPECT_EQ(requests.Take()->name, "a");
+    EXPECT_EQ(requests.Take()->name, "b");
+    EXPECT_FALSE(requests.Take());
+}
+
 TEST_F(Containers, AreServed) {
     Ask("101", "before", Question(1));
     TaskManager manager(panel);
@@ -153,4 +171,5 @@ TEST_F(Containers, AreServed) {
     Ask("101", "next", Question(4));
     EXPECT_NE(WaitForAnswer("101", "next").find("101:4"), std::string::npos);
     EXPECT_TRUE(fs::exists(In("101") / "no id"));
+    EXPECT_TRUE(ListRequests(folder.Path() / "101", 10, false).empty()) << "it is not tried again";
 }

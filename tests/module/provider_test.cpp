@@ -159,11 +159,14 @@ TEST_F(ProviderTest, ServerFailsAsItIsTold) {
     constexpr uint32_t kTryAgain = 0x02BF0001;
 
     provider_.Write("server/faults.json", R"([{"request": "GET /bc/", "times": 2, "drop": true},
+        {"request": "POST /bc/", "drop": true},
         {"request": "cloud", "status": 500, "answer": {"reason": "x"}},
         {"request": "cloud", "status": 200, "answer": "<rubbish"},
         {"request": "cloud", "delay": 60}])");
     EXPECT_TRUE(ThrownError(send).FindByCode(kTryAgain));
     EXPECT_TRUE(ThrownError(send).FindByCode(kTryAgain));
+    const Error dropped = ThrownError([&] { Send("POST", path); });
+    EXPECT_TRUE(dropped && !dropped.FindByCode(kTryAgain)) << "it may have arrived";
     EXPECT_EQ(Send("GET", path).status, 500u);
     EXPECT_EQ(Send("GET", path).body, "<rubbish");
     provider_.Write("http.json", R"({"authorities": "server/certificate.pem", "timeout": 0.2})");
