@@ -106,8 +106,8 @@ void HostdeckAddon::Run() {
 
 void HostdeckAddon::Shutdown() {
     stop_event_.Set();  // ends the mount tool and what else requests wait for
-    TraceFailureOf([&] { mounts_.PurgeAllDevices(kHost); });
     transport_.Stop();
+    TraceFailureOf([&] { mounts_.PurgeAllDevices(kHost); });
     task_manager_.Stop();
 }
 

@@ -66,11 +66,11 @@ private:
         const HostdeckResource& resource, const Common::String& slice);
     Common::String LoadArchivePassword(const HostdeckResource& resource);
 
-    // What opens the backup that a request names by its URI. A container's has to be its own.
+    // What opens the backup that a request names by its URI. A container's has to be its own; if it
+    // names an archive, that is its first backup there.
     SliceParams GetSliceParamsFromUri(const HostdeckResource& resource,
                                       const SliceOptions& options);
-    ArchiveManagement::SliceDescription FindSliceByUri(const HostdeckResource& resource,
-                                                       const SliceOptions& options);
+    ArchiveManagement::SliceDescription FindSliceByUri(const SliceParams& slice);
 
     // ---- Mounts (mount_requests.cpp)
 

@@ -22,7 +22,7 @@ void HostdeckAddon::Mount(const JsonRpcRequest& request, const HostdeckResource&
                       HideSecretsInUris(options.Uri));
     String stream, password;
     if (!options.Uri.empty()) {
-        const auto slice = FindSliceByUri(resource, options);
+        const auto slice = FindSliceByUri(GetSliceParamsFromUri(resource, options));
         point = slice.Time;
         if (const auto name = slice.MetaInformation.find("slice-stream-name");
             name != slice.MetaInformation.end())
@@ -55,8 +55,13 @@ void HostdeckAddon::Mount(const JsonRpcRequest& request, const HostdeckResource&
         mounts_.MountSlice(resource.Name, MakeMountOptions(resource, stream, point, password)));
 }
 
+// Without the server, the certificate that is there may do.
 void HostdeckAddon::UpdateCertificate() {
-    transport_.RefreshCloudArchives(GetCurrentMachineId().ToString());
+    try {
+        transport_.RefreshCloudArchives(GetCurrentMachineId().ToString());
+    } catch (const Error& error) {
+        TraceErrorAtLevel4(error);
+    }
     TraceTextAtLevel2(u"Hostdeck: certificate was updated");
 }
 
@@ -91,7 +96,7 @@ void HostdeckAddon::UMount(const JsonRpcRequest& request, const HostdeckResource
     const SliceOptions options = ReadSliceOptions(request.GetParams());
     TraceTextAtLevel1(u"Hostdeck: umounting pit={0} sliceURI={1}", point,
                       HideSecretsInUris(options.Uri));
-    if (!options.Uri.empty()) point = FindSliceByUri(resource, options).Time;
+    if (!options.Uri.empty()) point = FindSliceByUri(GetSliceParamsFromUri(resource, options)).Time;
     mounts_.PurgeByPit(point, resource.Name);
     response.SetEmptyResult();
 }
@@ -110,13 +115,14 @@ void HostdeckAddon::Recover(const JsonRpcRequest& request, const HostdeckResourc
     TraceTextAtLevel1(u"Hostdeck: recovering from pit={0} sliceURI={1}", point,
                       HideSecretsInUris(options.Uri));
     RecoverRequest recovery;
-    recovery.BackupId = options.Uri;
     recovery.ResourceId = resource.Id;
     recovery.IsContainer = resource.IsContainer;
     String name;
     if (!options.Uri.empty()) {
-        name = FindSliceByUri(resource, options).Name;
-        recovery.ArchivePassword = Common::Utf16FromUtf8(options.Password);
+        const SliceParams slice = GetSliceParamsFromUri(resource, options);
+        name = FindSliceByUri(slice).Name;
+        recovery.BackupId = Utf8FromUtf16(slice.Uri);
+        recovery.ArchivePassword = slice.Password;
     } else {
         const auto slice = FindItemByCreationTime(catalogue_.GetSlicesForResource(resource), point);
         if (!slice.Exists())

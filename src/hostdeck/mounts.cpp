@@ -52,11 +52,12 @@ std::string GetScript() {
 }
 
 // Runs the script and gives what it prints.
-std::string RunScript(const std::string& arguments) {
+std::string RunScript(const std::string& arguments,
+                      const Common::ErrorText& failure = Messages::CannotExecute) {
     const std::string command = GetScript() + ' ' + arguments + " 2>&1";
     std::string output;
     const int code = Common::RunCommandCaptureOutput(output, command);
-    if (code != 0) throw Error(Messages::CannotExecute, command, code, output);
+    if (code != 0) throw Error(failure, command, code, output);
     TraceTextAtLevel1(u"HostdeckAddon: '{0}' finished with output={1}", command, output);
     return output;
 }
@@ -105,25 +106,25 @@ private:
 
 // Runs a command that may take long: until it ends, the event is set, or the time is over.
 int RunLongCommand(const std::string& command, Common::Event& stop, std::string& output) {
+    using Clock = std::chrono::steady_clock;
     int pipe = STDOUT_FILENO;
     const int child = Common::SpawnCommand("exec " + command, false, nullptr, &pipe);
     if (child < 0) return -1;
     const Common::Descriptor printed(pipe);
-    const auto end = std::chrono::steady_clock::now() + kLongestMount;
-    for (int signal = SIGTERM, patience = 0;;) {
+    auto end = Clock::now() + kLongestMount;
+    for (bool is_ending = false;;) {
         pollfd source = {pipe, POLLIN, 0};
         if (poll(&source, 1, 500) > 0) {
             char text[4096];
             const ssize_t count = read(pipe, text, sizeof text);
             if (count <= 0) break;
             output.append(text, count);
-        } else if (stop.Wait(0) || std::chrono::steady_clock::now() > end) {
-            if (patience-- > 0) continue;
-            kill(child, signal);
-            if (signal == SIGKILL) break;
-            signal = SIGKILL;
-            patience = 20;  // ten seconds to end in good order
         }
+        if (Clock::now() < end && (is_ending || !stop.Wait(0))) continue;
+        kill(child, is_ending ? SIGKILL : SIGTERM);
+        if (is_ending) break;
+        is_ending = true;
+        end = Clock::now() + 10s;  // to end in good order
     }
     return Common::WaitForExit(child);
 }
@@ -181,10 +182,13 @@ HostdeckError ParseMountToolError(const std::string& output) {
 Mounts::Hold::Hold(Mounts& mounts, const std::string& container)
     : mounts_(mounts), container_(container) {
     std::unique_lock lock(mounts_.mutex_);
+    const uint64_t turn = mounts_.next_turn_++;
     mounts_.changed_.wait(lock, [&] {
-        return !mounts_.is_purging_ && !mounts_.waiting_purges_ &&
+        const auto& purges = mounts_.waiting_purges_;
+        return !mounts_.is_purging_ && (purges.empty() || *purges.begin() > turn) &&
                !mounts_.mounting_.contains(container_);
     });
+    mounts_.ThrowIfStopped();
     mounts_.mounting_.insert(container_);
 }
 
@@ -194,12 +198,17 @@ Mounts::Hold::~Hold() {
     mounts_.changed_.notify_all();
 }
 
-void Mounts::Purge(const std::string& container, const std::string& what) {
+void Mounts::ThrowIfStopped() {
+    if (stop_.Wait(0)) throw HostdeckError(kInternalError, Format(Messages::AddonExits));
+}
+
+void Mounts::Purge(const std::string& container, const std::string& what,
+                   const Common::ErrorText& failure) {
     {
         std::unique_lock lock(mutex_);
-        ++waiting_purges_;
+        const auto turn = waiting_purges_.insert(next_turn_++).first;
         changed_.wait(lock, [&] { return !is_purging_ && mounting_.empty(); });
-        --waiting_purges_;
+        waiting_purges_.erase(turn);
         is_purging_ = true;
     }
     const std::shared_ptr<void> end(nullptr, [&](void*) {
@@ -207,19 +216,21 @@ void Mounts::Purge(const std::string& container, const std::string& what) {
         is_purging_ = false;
         changed_.notify_all();
     });
-    RunScript("--purge --cont_id " + Quote(container) + what);
+    RunScript("--purge --cont_id " + Quote(container) + what, failure);
 }
 
 void Mounts::PurgeByPit(int64_t point, const std::string& container) {
-    Purge(container, " --pit " + std::to_string(point));
+    Purge(container, " --pit " + std::to_string(point), Messages::CannotUnmount);
 }
 
 void Mounts::PurgeByTimeout(uint32_t seconds, const std::string& container) {
     TraceTextAtLevel1(u"Check for unmount");
-    Purge(container, " --timeout " + std::to_string(seconds));
+    Purge(container, " --timeout " + std::to_string(seconds), Messages::CannotExecute);
 }
 
-void Mounts::PurgeAllDevices(const std::string& container) { Purge(container, ""); }
+void Mounts::PurgeAllDevices(const std::string& container) {
+    Purge(container, "", Messages::CannotExecute);
+}
 
 std::vector<std::string> Mounts::GetMountedFoldersForPit(const std::string& container,
                                                          int64_t point) {
@@ -245,6 +256,7 @@ std::vector<std::string> Mounts::MountSlice(const std::string& container, const 
     const int code = RunLongCommand(command, stop_, output);
     if (code != 0) {
         TraceTextAtLevel2(u"Cannot execute mount command, retcode {0}, err: '{1}'", code, output);
+        ThrowIfStopped();
         throw ParseMountToolError(output);
     }
     TraceTextAtLevel1(u"HostdeckAddon::MountSlice: command finished with output={0}", output);

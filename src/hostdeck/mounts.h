@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "core/common/message_id.h"
 #include "core/threads/event.h"
 
 // Recovery points are mounted by an outside tool, and a script keeps the books: which points are
@@ -29,8 +30,9 @@ public:
     // The tool is ended when the event is set.
     explicit Mounts(Common::Event& stop) : stop_(stop) {}
 
-    // Mounts of one container wait for one another, and all for a purge that waits or runs. Held
-    // from the question whether a point is mounted to the end of its mounting.
+    // Mounts of one container wait for one another, and all for a purge that came before. Held
+    // from the question whether a point is mounted to the end of its mounting. Once the event is
+    // set there is none: its constructor throws HostdeckError.
     class Hold {
     public:
         Hold(Mounts& mounts, const std::string& container);
@@ -58,13 +60,16 @@ public:
     static void DeleteOptionsFiles();
 
 private:
-    void Purge(const std::string& container, const std::string& what);
+    void ThrowIfStopped();
+    void Purge(const std::string& container, const std::string& what,
+               const Common::ErrorText& failure);
 
     Common::Event& stop_;
     std::mutex mutex_;
     std::condition_variable changed_;
-    std::set<std::string> mounting_;  // containers
-    uint32_t waiting_purges_ = 0;
+    std::set<std::string> mounting_;     // containers
+    std::set<uint64_t> waiting_purges_;  // by their turns
+    uint64_t next_turn_ = 0;
     bool is_purging_ = false;
 };
 

@@ -119,25 +119,30 @@ String HostdeckAddon::LoadArchivePassword(const HostdeckResource& resource) {
 
 SliceParams HostdeckAddon::GetSliceParamsFromUri(const HostdeckResource& resource,
                                                  const SliceOptions& options) {
-    const String uri = Utf16FromUtf8(options.Uri);
+    if (options.Password.find('\0') != std::string::npos)  // conversions would cut it there
+        throw HostdeckError(kSliceNotFound);
+    String uri = Utf16FromUtf8(options.Uri);
     const auto is_named = [&](const Por::ConstUnit& slice) {
         const auto attributes = slice["Attributes"];
         return attributes["ID"].GetValue<String>({}) == uri ||
                attributes["SliceUri"].GetValue<String>({}) == uri ||
                GetMetaValue(attributes["MetaInformation"], u"slice-stream-name") == uri;
     };
-    if (resource.IsContainer &&
-        std::ranges::none_of(catalogue_.GetSlicesForResource(resource), is_named))
-        throw HostdeckError(kSliceNotFound);
+    if (resource.IsContainer) {
+        const auto slices = catalogue_.GetSlicesForResource(resource);
+        const auto own = std::ranges::find_if(slices, is_named);
+        if (own == slices.end()) throw HostdeckError(kSliceNotFound);
+        const auto attributes = (*own)["Attributes"];
+        if (GetMetaValue(attributes["MetaInformation"], u"slice-stream-name") == uri)
+            uri = attributes["SliceUri"].GetValue<String>({});  // others may share the archive
+    }
 
     SliceParams slice{uri, Utf16FromUtf8(options.Password), {}};
     if (IsNetworkPath(uri)) slice.Credentials = ResolveCredentialsForSlice(resource, uri);
     return slice;
 }
 
-ArchiveManagement::SliceDescription HostdeckAddon::FindSliceByUri(const HostdeckResource& resource,
-                                                                  const SliceOptions& options) {
-    const SliceParams slice = GetSliceParamsFromUri(resource, options);
+ArchiveManagement::SliceDescription HostdeckAddon::FindSliceByUri(const SliceParams& slice) {
     std::vector<ArchiveManagement::SliceDescription> slices;
     const Error error =
         Common::GetComponentByType<ArchiveManagement::ArchiveManager>(
