@@ -88,8 +88,7 @@ private:
     HostdeckError DisableBackup(const HostdeckResource& resource);
     HostdeckError WaitForApplications(const HostdeckResource& resource);
     HostdeckError CreatePlan(const HostdeckResource& resource, const BackupPlanRequest& plan);
-    HostdeckError ChangePlan(const HostdeckResource& resource, const std::string& plan_id,
-                             const BackupPlanRequest& plan);
+    HostdeckError ChangePlan(const std::string& plan_id, const BackupPlanRequest& plan);
 
     Core::ComponentContainer& components_;
     Common::Event stop_event_{true, false};

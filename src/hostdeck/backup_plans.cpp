@@ -22,6 +22,8 @@ void HostdeckAddon::ConfigureBackup(const JsonRpcRequest& request, const Hostdec
     if (!settings_.IsBackupForAllEnabled())
         return response.SetError({kRefused, Format(Messages::PermissionsDenied)});
     if (!is_enabled) return response.SetError(DisableBackup(resource));
+    if (const auto refusal = CheckCommands(resource, GetPlan(parameters)); refusal.HasError())
+        return response.SetError(refusal);
     BackupPlanRequest plan{.Plan = GetPlan(parameters),
                            .PanelType = resource.IsContainer ? "" : panel};
     response.SetError(EnableBackup(resource, plan));
@@ -52,7 +54,7 @@ HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,
     if (catalogue_.IsResourceInPlan(resource, plan_id)) {
         TraceTextAtLevel2(u"Hostdeck: backup plan '{0}' already applied to the resource '{1}'",
                           plan_id, key);
-        return ChangePlan(resource, plan_id, plan);
+        return ChangePlan(plan_id, plan);
     }
     const auto added = transport_.AddResources(resource, plan_id);
     if (added.Code == kInvalidParams) {
@@ -64,7 +66,7 @@ HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,
             Common::Utf8FromUtf16(GetAgentConfiguration(components_).Authentication().UserName));
         return CreatePlan(resource, second);
     }
-    return added.HasError() ? added : ChangePlan(resource, plan_id, plan);
+    return added.HasError() ? added : ChangePlan(plan_id, plan);
 }
 
 HostdeckError HostdeckAddon::DisableBackup(const HostdeckResource& resource) {
@@ -100,14 +102,13 @@ HostdeckError HostdeckAddon::CreatePlan(const HostdeckResource& resource,
     return result;
 }
 
-HostdeckError HostdeckAddon::ChangePlan(const HostdeckResource& resource,
-                                        const std::string& plan_id, const BackupPlanRequest& plan) {
+HostdeckError HostdeckAddon::ChangePlan(const std::string& plan_id, const BackupPlanRequest& plan) {
     TraceTextAtLevel2(u"Hostdeck: try change plan '{0}'", plan_id);
     if (plan.IsEmpty()) {
         TraceTextAtLevel2(u"Hostdeck: no property for plan '{0}'", plan_id);
         return {};
     }
-    const auto result = transport_.ChangeBackupPlan(resource, plan_id, plan);
+    const auto result = transport_.ChangeBackupPlan(plan_id, plan);
     if (result.IsOk()) TraceTextAtLevel2(u"Hostdeck: plan '{0}' was changed", plan_id);
     return result;
 }
@@ -117,7 +118,10 @@ void HostdeckAddon::EditBackupPlan(const JsonRpcRequest& request, const Hostdeck
     const Json::Value& parameters = request.GetParams();
     const BackupPlanRequest plan{.Plan = GetPlan(parameters),
                                  .PanelType = ToText(GetPanelType(parameters))};
-    response.SetError(transport_.EditBackupPlan(resource, plan, GetSearchByPrePost(parameters)));
+    const auto refusal = CheckCommands(resource, plan.Plan);
+    response.SetError(refusal.HasError() ? refusal
+                                         : transport_.EditBackupPlan(
+                                               resource, plan, GetSearchByPrePost(parameters)));
     TraceTextAtLevel1(u"Hostdeck: EditBackupPlan response='{0}'", response.Serialize());
 }
 

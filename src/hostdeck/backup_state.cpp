@@ -55,8 +55,12 @@ void HostdeckAddon::GetBackupInfo(const JsonRpcRequest&, const HostdeckResource&
         response.SetBackupInfo({}, false, -1);
     };
     std::string plan_id;
-    if (const auto found = GetResourcePlanId(resource, plan_id); found.HasError())
+    if (const auto found = GetResourcePlanId(resource, plan_id); found.Code == kNoPlan) {
         return answer_disabled(found);
+    } else if (found.HasError()) {  // nobody knows
+        TraceFailure(4, found.Message);
+        return response.SetError(found);
+    }
     BackupInfo info;
     if (const auto read = catalogue_.GetBackupInfoFromInstance(resource, info); read.HasError()) {
         TraceFailure(4, read.Message);

@@ -93,20 +93,21 @@ void TraceFailure(const Common::ErrorText& text, const std::string& root, const 
     TraceErrorAtLevel4(Common::AddPosixError(error, errno));
 }
 
-void PutAnswer(const std::string& root, const std::string& name, const std::string& answer) {
-    const Descriptor folder = OpenFolder(root, kExchangeOutFolder);
-    Common::Guid temporary;
-    if (!temporary.Generate()) return TraceFailure(Messages::CannotWriteAnswer, root, name);
-    const std::string temporary_name = temporary.ToString();
-    const Descriptor file(openat(folder.Get(), temporary_name.c_str(),
+// Writes a file with a name of its own, which nobody reads yet. Gives the name, or "" with errno
+// set.
+std::string WriteTemporaryFile(const Descriptor& folder, const std::string& text) {
+    Common::Guid id;
+    if (!id.Generate()) return {};
+    const std::string name = id.ToString();
+    const Descriptor file(openat(folder.Get(), name.c_str(),
                                  O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_NOFOLLOW | O_CLOEXEC,
                                  0200));
-    if (!file) return TraceFailure(Messages::CannotWriteAnswer, root, name);
-    if (!WriteText(file, answer) ||
-        renameat(folder.Get(), temporary_name.c_str(), folder.Get(), name.c_str()) != 0) {
-        TraceFailure(Messages::CannotWriteAnswer, root, name);
-        unlinkat(folder.Get(), temporary_name.c_str(), 0);
-    }
+    if (!file) return {};
+    if (WriteText(file, text)) return name;
+    const int error = errno;
+    unlinkat(folder.Get(), name.c_str(), 0);
+    errno = error;
+    return {};
 }
 
 }  // namespace
@@ -147,9 +148,18 @@ void MarkRequestAsBegun(const std::string& root, const std::string& name,
 
 void WriteAnswer(const std::string& root, const std::string& name, const RequestFile& request,
                  const std::string& answer) {
-    Common::TraceExceptionOf([&] { PutAnswer(root, name, answer); });
-    const Descriptor folder = OpenFolder(root, kExchangeInFolder);
-    if (IsThere(folder, name, request)) unlinkat(folder.Get(), name.c_str(), 0);
+    const Descriptor requests = OpenFolder(root, kExchangeInFolder);
+    const Descriptor answers = OpenFolder(root, kExchangeOutFolder);
+    const std::string temporary = WriteTemporaryFile(answers, answer);
+    if (temporary.empty()) TraceFailure(Messages::CannotWriteAnswer, root, name);
+
+    // A panel that has its answer may use the name again at once: so the request goes first.
+    if (IsThere(requests, name, request)) unlinkat(requests.Get(), name.c_str(), 0);
+    if (temporary.empty() ||
+        renameat(answers.Get(), temporary.c_str(), answers.Get(), name.c_str()) == 0)
+        return;
+    TraceFailure(Messages::CannotWriteAnswer, root, name);
+    unlinkat(answers.Get(), temporary.c_str(), 0);
 }
 
 std::vector<std::string> ListRequests(const std::string& root, size_t limit, bool delete_old) {

@@ -1,10 +1,11 @@
 #include "hostdeck/mounts.h"
 
-#include <fcntl.h>
 #include <poll.h>
 #include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <map>
@@ -182,12 +183,14 @@ HostdeckError ParseMountToolError(const std::string& output) {
 Mounts::Hold::Hold(Mounts& mounts, const std::string& container)
     : mounts_(mounts), container_(container) {
     std::unique_lock lock(mounts_.mutex_);
-    const uint64_t turn = mounts_.next_turn_++;
+    auto& waiting = mounts_.waiting_;
+    const auto turn = waiting.emplace(mounts_.next_turn_++, false).first;
     mounts_.changed_.wait(lock, [&] {
-        const auto& purges = mounts_.waiting_purges_;
-        return !mounts_.is_purging_ && (purges.empty() || *purges.begin() > turn) &&
-               !mounts_.mounting_.contains(container_);
+        return !mounts_.is_purging_ && !mounts_.mounting_.contains(container_) &&
+               std::none_of(waiting.begin(), turn, [](const auto& other) { return other.second; });
     });
+    waiting.erase(turn);
+    mounts_.changed_.notify_all();
     mounts_.ThrowIfStopped();
     mounts_.mounting_.insert(container_);
 }
@@ -206,9 +209,10 @@ void Mounts::Purge(const std::string& container, const std::string& what,
                    const Common::ErrorText& failure) {
     {
         std::unique_lock lock(mutex_);
-        const auto turn = waiting_purges_.insert(next_turn_++).first;
-        changed_.wait(lock, [&] { return !is_purging_ && mounting_.empty(); });
-        waiting_purges_.erase(turn);
+        const auto turn = waiting_.emplace(next_turn_++, true).first;
+        changed_.wait(
+            lock, [&] { return !is_purging_ && mounting_.empty() && turn == waiting_.begin(); });
+        waiting_.erase(turn);
         is_purging_ = true;
     }
     const std::shared_ptr<void> end(nullptr, [&](void*) {

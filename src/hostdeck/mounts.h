@@ -1,6 +1,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <map>
 #include <mutex>
 #include <set>
 #include <string>
@@ -67,8 +68,8 @@ private:
     Common::Event& stop_;
     std::mutex mutex_;
     std::condition_variable changed_;
-    std::set<std::string> mounting_;     // containers
-    std::set<uint64_t> waiting_purges_;  // by their turns
+    std::set<std::string> mounting_;    // containers
+    std::map<uint64_t, bool> waiting_;  // by their turns; true for purges
     uint64_t next_turn_ = 0;
     bool is_purging_ = false;
 };

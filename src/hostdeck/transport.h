@@ -38,12 +38,11 @@ public:
     HostdeckError GetBackupPlanArchiveNames(const HostdeckResource& resource,
                                             const std::string& plan_id, Common::String& name);
 
-    // ---- Changes of plans (transport_plans.cpp). What a container asks for may not hold commands.
+    // ---- Changes of plans (transport_plans.cpp)
 
     HostdeckError CreateBackupPlan(const HostdeckResource& resource, const BackupPlanRequest& plan,
                                    std::string& plan_id);
-    HostdeckError ChangeBackupPlan(const HostdeckResource& resource, const std::string& plan_id,
-                                   const BackupPlanRequest& plan);
+    HostdeckError ChangeBackupPlan(const std::string& plan_id, const BackupPlanRequest& plan);
     HostdeckError EditBackupPlan(const HostdeckResource& resource, const BackupPlanRequest& plan,
                                  bool search_by_pre_post);
 
@@ -121,6 +120,9 @@ private:
 // The tools that plans run before and after they read the disks.
 inline constexpr char kPreCaptureTool[] = "/usr/lib/Quorvan/Tessarine/hostdeckprecapture";
 inline constexpr char kPostCaptureTool[] = "/usr/lib/Quorvan/Tessarine/hostdeckpostcapture";
+
+// Plans can hold commands, which run as root on the machine: a container may not choose them.
+HostdeckError CheckCommands(const HostdeckResource& resource, const Json::Value& plan);
 
 // The plan of the add-on that holds the resource; else the first one of those that could. With
 // `search_by_pre_post` only plans that run the tools count.

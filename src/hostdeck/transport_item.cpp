@@ -51,6 +51,7 @@ HostdeckError TransportItem::PreQuery(Http::HttpRequest& request) {
         Common::TraceErrorAtLevel4(Error(Messages::TransportNotInitialized));
         return {kInternalError, u"Transpport item not initialized"};
     }
+    if (!wait_(0)) return {kInternalError, Common::Format(Messages::AddonExits)};
     const std::lock_guard lock(mutex_);
     if (!token_.empty()) request.headers["Authorization"] = "Bearer " + token_;
     return {};

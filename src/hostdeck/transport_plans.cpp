@@ -45,13 +45,12 @@ bool HoldsCommands(const Json::Value& value, bool is_command = false) {
     return false;
 }
 
-// Plans can hold commands, which run as root on the host: a container may not choose them.
+}  // namespace
+
 HostdeckError CheckCommands(const HostdeckResource& resource, const Json::Value& plan) {
     if (!resource.IsContainer || !HoldsCommands(plan)) return {};
     return {kRefused, Format(Messages::CommandsForbidden)};
 }
-
-}  // namespace
 
 HostdeckError TransportLayer::CreateBackupPlanDraft(const Json::Value& subject,
                                                     std::string& draft_id) {
@@ -110,12 +109,9 @@ HostdeckError TransportLayer::CreateBackupPlan(const HostdeckResource& resource,
                                                const BackupPlanRequest& plan,
                                                std::string& plan_id) {
     std::string draft;
-    HostdeckError result = CheckCommands(resource, plan.Plan);
-    if (result.IsOk()) {
-        Json::Value subject;
-        subject["resourcesIds"].append(resource.Id);
-        result = CreateBackupPlanDraft(subject, draft);
-    }
+    Json::Value subject;
+    subject["resourcesIds"].append(resource.Id);
+    HostdeckError result = CreateBackupPlanDraft(subject, draft);
     TraceTextAtLevel1(u"Hostdeck: TransportLayer::CreateBackupPlan: DraftId = {0}", draft);
     if (result.IsOk()) result = SetBackupPlanNameInDraft(draft, plan.Name);
     if (result.IsOk()) result = SetBackupPlanSchemeInDraft(draft, plan.Plan);
@@ -130,13 +126,11 @@ HostdeckError TransportLayer::CreateBackupPlan(const HostdeckResource& resource,
     return response.GetResult();
 }
 
-HostdeckError TransportLayer::ChangeBackupPlan(const HostdeckResource& resource,
-                                               const std::string& plan_id,
+HostdeckError TransportLayer::ChangeBackupPlan(const std::string& plan_id,
                                                const BackupPlanRequest& plan) {
     if (!HasAny(plan.Plan, {"scheme", "options", "retention"})) return {};
     std::string draft;
-    HostdeckError result = CheckCommands(resource, plan.Plan);
-    if (result.IsOk()) result = CreateBackupPlanDraft(Object("planId", plan_id), draft);
+    HostdeckError result = CreateBackupPlanDraft(Object("planId", plan_id), draft);
     if (result.HasError()) return result;
     TraceTextAtLevel1(u"Hostdeck: TransportLayer::ChangeBackupPlan: DraftId = {0}", draft);
 
@@ -153,8 +147,7 @@ HostdeckError TransportLayer::EditBackupPlan(const HostdeckResource& resource,
     std::set<std::string> applicable_ids;
     Json::Value plans;
     std::string plan_id;
-    HostdeckError result = CheckCommands(resource, plan);
-    if (result.IsOk()) result = GetApplicablePlans(resource, applicable_ids);
+    HostdeckError result = GetApplicablePlans(resource, applicable_ids);
     if (result.IsOk()) result = GetProtectedResourcePlans(resource, plans);
     if (result.IsOk())
         result = FindPlanForResource(plans, applicable_ids, resource, search_by_pre_post, plan_id);

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include <fstream>
+#include <thread>
 
 #include "core/file/file_error.h"
 #include "hostdeck/settings.h"
@@ -60,6 +61,24 @@ TEST_F(ExchangeFolder, TakesARequestAndPutsTheAnswerBeside) {
     fs::rename(in / "new", in / "b");
     WriteAnswer(root, "b", *first, "answer");
     EXPECT_EQ(TakeRequest(root, "b")->text, "second");
+}
+
+TEST_F(ExchangeFolder, LetsAPanelUseANameAgainOnceItIsAnswered) {
+    int lost = 0;
+    for (int i = 0; i < 300; ++i) {
+        Put("a", "first");
+        Put("new", "second");
+        const auto first = TakeRequest(root, "a");
+        std::thread panel([&] {
+            while (access((out / "a").c_str(), F_OK) != 0) continue;
+            fs::rename(in / "new", in / "a");
+        });
+        WriteAnswer(root, "a", *first, "answer");
+        panel.join();
+        lost += !fs::exists(in / "a");
+        fs::remove(out / "a");
+    }
+    EXPECT_EQ(lost, 0);
 }
 
 TEST_F(ExchangeFolder, DeletesWhatNobodyWaitsFor) {
