@@ -1,5 +1,6 @@
 #include "hostdeck/file_system_items.h"
 
+#include "core/common/exception.h"
 #include "core/file/dir_iterator.h"
 #include "hostdeck/messages.h"
 
@@ -111,6 +112,7 @@ private:
         i_dir* directory;
         String name;
         is_valid_ = files_.Next(directory, name);
+        if (!is_valid_) Common::ThrowIfError(files_.TakeError());
     }
 
     const std::shared_ptr<i_dir> root_;

@@ -1,10 +1,10 @@
 #include "hostdeck/mounts.h"
 
+#include <fcntl.h>
 #include <poll.h>
 #include <signal.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <algorithm>
 #include <chrono>
 #include <filesystem>

@@ -59,19 +59,18 @@ void TaskObserverChain::Notify(std::shared_ptr<TaskObserver> observer, Event* ev
 void TaskObserverChain::NotifyAll(Observers observers, Event* event) {
     for (Observation& observation : observers) observation.event = event;
 
-    static thread_local Observers* passed_on = nullptr;  // by the barrier that is being told
-    if (passed_on) {
-        passed_on->splice(passed_on->end(), observers);
+    if (passed_on_) {
+        passed_on_->splice(passed_on_->end(), observers);
         return;
     }
     while (!observers.empty()) {
         Observation told = std::move(observers.front());
         observers.pop_front();
         Observers next;
-        if (told.observer->PassesOn()) passed_on = &next;
+        if (told.observer->PassesOn()) passed_on_ = &next;
         Common::TraceExceptionOf([&] { told.event(*told.observer); });
         told.observer.reset();  // may cancel what waits for it
-        passed_on = nullptr;
+        passed_on_ = nullptr;
         observers.splice(observers.begin(), next);
     }
 }

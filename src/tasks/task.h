@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <thread>
+#include <utility>
 
 #include "core/common/error.h"
 
@@ -65,6 +66,15 @@ protected:
     // Calls the event as if the observer were told an end.
     static void Notify(std::shared_ptr<TaskObserver> observer, Event* event);
 
+    // For a barrier's calls that may run anybody's callbacks: what these tell isn't put off until
+    // the barrier returns, since they may wait for it.
+    template <class Call>
+    static void CallOut(const Call& call) {
+        const auto passed_on = std::exchange(passed_on_, nullptr);
+        call();
+        passed_on_ = passed_on;
+    }
+
     TaskLock mutex_;
     bool running_ = false;  // the end is still to come, whatever the state
     State state_ = PENDING;
@@ -78,6 +88,9 @@ private:
 
     void TellEnd(Observers& told, std::unique_lock<TaskLock>& lock);
     static void NotifyAll(Observers observers, Event* event);
+
+    // What the barrier that is being told tells itself; null below others.
+    static inline thread_local Observers* passed_on_ = nullptr;
 
     Observers observers_;
 };

@@ -83,13 +83,16 @@ void TaskBarrier::OnDependencyEnded() {
 void TaskBarrier::Release(Target target) {
     if (target.task) {
         target.task->AddObserver(shared_from_this());
-        const auto consumer = consumer_.lock();
         bool pushed = false;
-        try {
-            pushed = consumer && consumer->ForcePushTask(target.task, target.position);
-        } catch (...) {
-            consumer->Terminate(Common::ConvertAnyExceptionToError());
-        }
+        CallOut([&] {
+            const auto consumer = consumer_.lock();
+            try {
+                pushed = consumer && consumer->ForcePushTask(target.task, target.position);
+            } catch (...) {
+                consumer->Terminate(Common::ConvertAnyExceptionToError());
+            }
+            target.hold.reset();
+        });
         if (!pushed) target.task->Cancel();
     } else if (target.next) {
         target.next->AddObserver(shared_from_this());
@@ -112,6 +115,7 @@ bool TaskBarrier::Cancel() {
     if (target.task) target.task->Cancel();
     if (target.next)
         Notify(target.next, [](TaskObserver& next) { static_cast<TaskBarrier&>(next).Cancel(); });
+    CallOut([&] { target.hold.reset(); });  // may end the consumer
     target = {};
     return TaskObserverChain::Cancel();
 }

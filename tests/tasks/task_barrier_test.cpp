@@ -98,6 +98,33 @@ TEST_F(TaskBarrierTest, ObserversFindReleasedWhatWaitedForAnEnd) {
     EXPECT_EQ(log, "12.");
 }
 
+// A barrier that gives up its target may end the consumer, on the thread that tells the barrier.
+TEST_F(TaskBarrierTest, WhoHearsThatItsConsumerEndsFindsTheSame) {
+    struct Server : TaskQueueServer {
+        explicit Server(std::function<void()> server_call) : call(std::move(server_call)) {}
+        void OnTaskQueueOverloaded(uint64_t) override {}
+        void OnTaskQueueShutDown() override { call(); }
+        const std::function<void()> call;
+    };
+    DummyTask cancelled;
+    const auto waiting = MakeBarrier();
+    waiting->AddDependency(cancelled);
+    waiting->ScheduleTarget(MakeTask("1", log), 1);
+    const auto server = std::make_shared<Server>([&] {
+        cancelled.Cancel();
+        Run();
+        log += ".";
+    });
+    const auto ending = std::make_shared<TaskQueue>(1);
+    ending->Restart(server);
+    const auto first = std::make_shared<TaskBarrier>(ending);
+    const auto second = std::make_shared<TaskBarrier>(ending);
+    first->SetTarget(second);
+    second->SetTarget(MakeTask("x", log), 1);
+    first->Cancel();
+    EXPECT_EQ(log, "1.");
+}
+
 TEST_F(TaskBarrierTest, CancelsItsTargetWhenItIsCancelledOrForgotten) {
     const auto dependency = MakeTask("", log);
     auto barrier = MakeBarrier();

@@ -13,7 +13,8 @@ namespace Common {
 //
 // All places below one path share the descriptors of a few directories on the way to the one that
 // was entered last. From there the next is near, in whatever order a tree is walked. Threads may
-// use places of one tree at once.
+// use places of one tree at once, but two that walk branches thousands of levels deep should each
+// begin at a path of its own: they would take turns in going all the way.
 class PosixPlace {
 public:
     explicit PosixPlace(std::string path);

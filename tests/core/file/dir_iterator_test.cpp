@@ -127,13 +127,7 @@ TEST_F(FilesIteratorTest, KeepsTheErrorOfABrokenListingAndGoesOn) {
     FilesIterator files(*dir_);
     const auto all = Walk(files);
     ASSERT_TRUE(files.SetRelativePath(u"a/b/c/w"));
-    const int no_directory = open("/dev/null", O_RDONLY);
-    for (const auto& descriptor : std::filesystem::directory_iterator("/proc/self/fd")) {
-        std::error_code error;
-        if (std::filesystem::read_symlink(descriptor, error) == path_ + "/a/b/c")
-            dup2(no_directory, std::stoi(descriptor.path().filename()));
-    }
-    close(no_directory);
+    BreakListings(path_ + "/a/b/c");
 
     const auto last = std::ranges::find(all, "/a/b/c/w");
     EXPECT_EQ(Walk(files), std::vector(last + 1, all.end()));

@@ -52,6 +52,17 @@ private:
     rlimit saved_;
 };
 
+// Lets the listings of a directory fail that this process has begun.
+inline void BreakListings(const std::string& path) {
+    const int no_directory = open("/dev/null", O_RDONLY);
+    for (const auto& descriptor : std::filesystem::directory_iterator("/proc/self/fd")) {
+        std::error_code error;
+        if (std::filesystem::read_symlink(descriptor, error) == path)
+            dup2(no_directory, std::stoi(descriptor.path().filename()));
+    }
+    close(no_directory);
+}
+
 // Another process that holds a lock on one byte of a file.
 class ForeignLock {
 public:
