@@ -37,14 +37,14 @@ public:
         if (size == 0 || HasError()) return;
         // One piece is always decoded ahead, so the last byte is known to be the last.
         while (true) {
-            uint8_t* const next = static_cast<uint8_t*>(buffer) + count;
+            uint8_t* const next = buffer ? static_cast<uint8_t*>(buffer) + count : nullptr;
             const size_t left = size - count;
             if (output_.empty() && !is_at_end_ && !error_)
-                Decode(left < kBufferSize ? std::span(output_buffer_)
-                                          : std::span(next, kBufferSize));
+                Decode(!next || left < kBufferSize ? std::span(output_buffer_)
+                                                   : std::span(next, kBufferSize));
             if (output_.empty() || left == 0) break;
             const size_t taken = std::min(left, output_.size());
-            if (output_.data() != next) std::memcpy(next, output_.data(), taken);
+            if (next && output_.data() != next) std::memcpy(next, output_.data(), taken);
             output_ = output_.subspan(taken);
             count += taken;
         }

@@ -11,7 +11,8 @@ enum class DeflateFormat : uint32_t { Raw = 0, Zlib = 1, Gzip = 2 };
 int GetZlibWindowSize(DeflateFormat format);
 
 // A file that reads what CreateCompressingStream wrote: LZ4 frames, or else a deflate stream, whose
-// checksum is verified when the caller says that one follows.
+// checksum is verified when the caller says that one follows. Read without a buffer skips the
+// bytes.
 //
 // Damage ends a read early and is the error of the next one, so who throws a failed read away still
 // has all that lies before. A wrong checksum speaks of all bytes: it comes with the last one. An

@@ -112,6 +112,21 @@ TEST(CompressedStreams, ReadBackWholeInAnyPieces) {
     }
 }
 
+TEST(CompressedStreams, SkipWhatIsReadWithoutABuffer) {
+    const std::string data = MakeData(300'000);
+    for (const Kind kind : {kZlib, kLz4}) {
+        const std::string stream = Compress(data, kind);
+        const auto file = CreateDecompressingIFile(
+            std::make_shared<Common::buf_ifile>(stream.data(), stream.size()));
+        std::string rest(100'000, '\0');
+        size_t count;
+        file->Read(nullptr, 200'000, count);
+        EXPECT_EQ(count, 200'000u);
+        file->Read(rest.data(), rest.size(), count);
+        EXPECT_TRUE(rest == data.substr(200'000, rest.size())) << kind.level;
+    }
+}
+
 TEST(CompressedStreams, AreThoseOfOtherTools) {
     for (const std::string& data : {std::string(), MakeData(1'200'000)}) {
         for (const Kind kind : {kStored, kFast, kZlib}) {
