@@ -1,0 +1,16 @@
+#pragma once
+
+#include "archive/storage/item_reader.h"
+
+namespace VizOdiziv {
+
+// One result of a query. Results travel in frames, vectors of them.
+struct ItemData {
+    uint64_t Id = 0;  // counts the results of a view from 0; its blobs are opened by it
+    ItemUid Uid;      // with the path on which the query came to the item
+    uint32_t Rank = 0;
+    PropertySets Properties;  // "QueryIndex", of rank 0x10000, says which query gave it
+    std::vector<BlockInfo> Blobs;
+};
+
+}  // namespace VizOdiziv
