@@ -76,10 +76,10 @@ private:
 template <class Way>
 Bench::Seconds ReadInSequence(int file) {
     Way way(file);
-    std::vector<char> buffer(64 << 10);
+    alignas(64) char buffer[64 << 10];  // where it begins makes a tenth of the time
     return Bench::Time([&] {
-        for (int64_t left = kFileSize; left > 0; left -= buffer.size()) {
-            way.Read(buffer.data(), buffer.size());
+        for (int64_t left = kFileSize; left > 0; left -= sizeof buffer) {
+            way.Read(buffer, sizeof buffer);
             Bench::Use(buffer[0]);
         }
     });
@@ -107,7 +107,7 @@ void CompareReading(int file, const char* rival) {
     Bench::PrintHead("a file of 1 GB, block cache of 8 MiB", rival);
     Bench::Compare(
         "all of it, 64 KiB at a time", [=] { return ReadInSequence<Ours>(file); },
-        [=] { return ReadInSequence<Theirs>(file); }, 10);
+        [=] { return ReadInSequence<Theirs>(file); });
     Bench::Compare(
         "100,000 times 4 KiB out of 8 MiB",
         [=] { return ReadAtRandom<Ours>(file, 8 * kMiB, 100'000); },

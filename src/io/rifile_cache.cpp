@@ -12,6 +12,11 @@ namespace {
 
 using namespace Common;
 
+// Blocks behind so many others in a row don't go into the cache: they would push all others out and
+// be gone themselves before anybody comes back. One piece of memory does for all of them, which the
+// processor then has at hand.
+constexpr uint64_t kLongRow = 32;
+
 class CachedRIFileImpl final : public RIFileDelegate {
 public:
     CachedRIFileImpl(PointerVariant<ri_file> file, std::shared_ptr<BlockCache> cache)
@@ -47,13 +52,25 @@ private:
     bool ReadChunk(uint64_t block, uint64_t offset, void* buffer, size_t size) {
         // The cache counts no further; what lies behind is read as it is asked for.
         if (block > std::numeric_limits<uint32_t>::max()) return ReadFile(position_, buffer, size);
+        if (uncached_ && block == last_block_) {
+            std::memcpy(buffer, uncached_->GetData() + offset, size);
+            return true;
+        }
         if (cache_->ReadBlock(client_, block, buffer, offset, size)) return true;
 
         const uint64_t start = block * block_length_;
-        auto data = CreateUninitializedBuffer(std::min(block_length_, size_ - start));
-        if (!ReadFile(start, data->GetData(), data->GetDataSize())) return false;
+        const uint64_t length = std::min(block_length_, size_ - start);
+        auto data = std::move(uncached_);
+        if (!data || data->GetDataSize() != length) data = CreateUninitializedBuffer(length);
+        if (!ReadFile(start, data->GetData(), length)) return false;
         std::memcpy(buffer, data->GetData() + offset, size);
-        cache_->SaveBlock(client_, block, std::move(data));
+
+        row_ = block == last_block_ + 1 ? row_ + 1 : 0;
+        last_block_ = block;
+        if (row_ < kLongRow)
+            cache_->SaveBlock(client_, block, std::move(data));
+        else
+            uncached_ = std::move(data);
         return true;
     }
 
@@ -72,6 +89,10 @@ private:
     const int64_t size_;
     const uint32_t client_;
     int64_t position_ = 0;
+
+    uint64_t last_block_ = 0;           // that was read from the file
+    uint64_t row_ = 0;                  // how many were before it, one behind the other
+    std::unique_ptr<Buffer> uncached_;  // the last block, unless the cache has got it
 };
 
 class PredefinedFile final : public i_file {

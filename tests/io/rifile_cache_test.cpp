@@ -45,6 +45,30 @@ TEST(CachedRIFile, ReadsEachBlockOnceAsLongAsTheCacheKeepsIt) {
     EXPECT_EQ(Read(*cached, 1), "") << "each has its own position";
 }
 
+TEST(CachedRIFile, KeepsLongRowsOfBlocksOutOfTheCache) {
+    std::string content;
+    for (int i = 0; i < 405; ++i) content += char('!' + i % 89);
+    const auto file = std::make_shared<WatchedFile>(MakePlainFile(content));
+    const std::shared_ptr<BlockCache> cache = CreateLruBlockCache(10, 33);
+    const auto other = CreateCachedRIFile(file, cache), cached = CreateCachedRIFile(file, cache);
+    Read(*other, 10);
+    std::string bytes;
+    while (bytes.size() < content.size()) bytes += Read(*cached, 7);
+    EXPECT_EQ(bytes, content);
+
+    file->reads.clear();
+    other->Rewind();
+    EXPECT_EQ(Read(*other, 10), content.substr(0, 10));
+    cached->Seek(401);
+    EXPECT_EQ(Read(*cached, 9), content.substr(401));
+    cached->Rewind();
+    EXPECT_EQ(Read(*cached, 320), content.substr(0, 320));
+    EXPECT_EQ(file->reads, "");
+    cached->Seek(385);
+    EXPECT_EQ(Read(*cached, 99), content.substr(385));
+    EXPECT_EQ(file->reads, "380+10 390+10 400+5 ");
+}
+
 TEST(CachedRIFile, FailsWhenTheFileBecameShorter) {
     const std::shared_ptr<rio_file> file = MakePlainFile("0123456789abcdef");
     const auto cached = CreateCachedRIFile(file, CreateLruBlockCache(10, 2));
