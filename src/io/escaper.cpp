@@ -18,8 +18,10 @@ public:
         : separator_(separator), escape_(escape_character) {}
 
     String Escape(std::u16string_view text, size_t position, size_t count) const override {
+        const auto part = GetPart(text, position, count);
         String escaped;
-        for (const char16_t character : GetPart(text, position, count)) {
+        escaped.reserve(part.size());
+        for (const char16_t character : part) {
             if (IsSpecial(character)) escaped += escape_;
             escaped += character;
         }

@@ -20,7 +20,7 @@ struct LruPolicy {
 // The least frequently used entry goes first, and of several the one used longest ago. Each use of
 // an entry counts as many times as its weight says.
 struct LfuPolicy {
-    LfuPolicy(uint8_t use_weight) : weight(use_weight) { SAFE_ASSERT(weight); }
+    LfuPolicy(uint8_t use_weight = 1) : weight(use_weight) { SAFE_ASSERT(weight); }
 
     template <class Items>
     static void Touch(Items& items, typename Items::iterator item) {

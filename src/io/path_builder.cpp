@@ -1,5 +1,7 @@
 #include "io/path_builder.h"
 
+#include <algorithm>
+
 #include "core/common/error.h"
 #include "io/escaper.h"
 #include "io/messages.h"
@@ -22,8 +24,11 @@ std::shared_ptr<PathBuilder> CreatePathBuilder(Common::String path) {
 
 std::shared_ptr<PathBuilder> PathBuilder::AddChild(const Common::String& name) const {
     if (name.empty()) throw Common::Error(Messages::EmptyChildName);
-    const auto component = GetComponentEscaper().Escape(name);
-    return CreatePathBuilder(path_.empty() ? component : path_ + kSeparator + component);
+    Common::String path;
+    path.reserve(path_.size() + 1 + name.size());  // listings make a path for each item
+    if (!path_.empty()) path.append(path_) += kSeparator;
+    path += GetComponentEscaper().Escape(name);
+    return CreatePathBuilder(std::move(path));
 }
 
 Common::String PathBuilder::GetChild() const {
@@ -37,6 +42,17 @@ std::shared_ptr<PathBuilder> PathBuilder::GetParentPath() const {
     if (path_.empty()) throw Common::Error(Messages::PathBuilderEmpty);
     const size_t separator = GetComponentEscaper().FindLastUnescaped(path_, kSeparator);
     return CreatePathBuilder(separator == Escaper::kNone ? u"" : path_.substr(0, separator));
+}
+
+std::vector<PathStep> SplitPath(std::u16string_view path) {
+    std::vector<PathStep> steps;
+    for (size_t start = 0; start <= path.size(); start = steps.back().End + 1) {
+        Common::String name;
+        const auto rest = path.substr(start);
+        const size_t length = GetComponentEscaper().FindFirstUnescaped(rest, kSeparator, &name);
+        steps.push_back({std::move(name), start + std::min(length, rest.size())});
+    }
+    return steps;
 }
 
 }  // namespace VizOdiziv

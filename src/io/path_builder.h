@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "core/text/utf16.h"
 
@@ -25,5 +26,12 @@ private:
 };
 
 std::shared_ptr<PathBuilder> CreatePathBuilder(Common::String path);
+
+// All names of a path, unescaped, each with the length of the path up to its end.
+struct PathStep {
+    Common::String Name;
+    size_t End;
+};
+std::vector<PathStep> SplitPath(std::u16string_view path);
 
 }  // namespace VizOdiziv

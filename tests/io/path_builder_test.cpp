@@ -17,6 +17,14 @@ TEST(PathBuilder, TakesApartWhatItJoined) {
     EXPECT_EQ(parent->GetChild(), uR"(a/b\)");
     EXPECT_EQ(parent->GetParentPath()->GetChild(), u"home");
     EXPECT_EQ(parent->GetParentPath()->GetParentPath()->GetPath(), u"");
+
+    const auto steps = SplitPath(path->GetPath());
+    ASSERT_EQ(steps.size(), 3u);
+    EXPECT_EQ(steps[0].Name, u"home");
+    EXPECT_EQ(steps[1].Name, uR"(a/b\)");
+    EXPECT_EQ(steps[1].End, parent->GetPath().size());
+    EXPECT_EQ(steps[2].Name, u"c");
+    EXPECT_EQ(steps[2].End, path->GetPath().size());
 }
 
 TEST(PathBuilder, RefusesEmptyNamesAndPaths) {

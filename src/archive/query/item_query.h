@@ -83,16 +83,16 @@ enum class TraversalKind : uint32_t {
 };
 
 struct WhatClause {
-    std::optional<int64_t> BackupTime;  // of the start item
-    Common::String Path;                // of the start item; empty is the root
+    std::optional<int64_t> BackupTime = {};  // of the start item
+    Common::String Path = {};                // of the start item; empty is the root
     TraversalKind Traversal = TraversalKind::Subtree;
-    std::optional<std::set<std::string>> HiddenAttributes;  // left out of all results
+    std::optional<std::set<std::string>> HiddenAttributes = {};  // left out of all results
     bool StopAtReferences = false;  // references are listed, but not entered
 };
 
-struct WhereClause {            // null lets all items pass
-    Predicate ItemFilter;       // of the items that were visited
-    Predicate TraversalFilter;  // hides an item and all that is below it
+struct WhereClause {                 // null lets all items pass
+    Predicate ItemFilter = {};       // of the items that were visited
+    Predicate TraversalFilter = {};  // hides an item and all that is below it
 };
 
 struct ByPathSortRule {  // the children of each item by their paths
@@ -119,15 +119,15 @@ using AggregateClause = std::optional<AggregateCommand>;
 
 struct LimitClause {
     uint32_t Offset = 0;
-    std::optional<uint32_t> Count;
+    std::optional<uint32_t> Count = {};
 };
 
 struct ItemQuery {
-    WhatClause What;
-    WhereClause Where;
-    SortClause Sort;
-    AggregateClause Aggregate;
-    LimitClause Limit;
+    WhatClause What = {};
+    WhereClause Where = {};
+    SortClause Sort = {};
+    AggregateClause Aggregate = {};
+    LimitClause Limit = {};
 
     // "TopDownVisitingDepth": how many levels a subtree has. Only peers can leave the tree out, and
     // are refused.
@@ -136,13 +136,13 @@ struct ItemQuery {
 
 struct SelectionOptions {
     // The ranks whose properties the queries look at, and the results carry; else all.
-    std::optional<std::set<uint32_t>> PropertyRanks;
+    std::optional<std::set<uint32_t>> PropertyRanks = {};
 
     // The ranks of the items that the queries see; without any, all.
-    std::optional<std::set<uint32_t>> ItemRanks;
+    std::optional<std::set<uint32_t>> ItemRanks = {};
 
     // "NonCachingItemsCursor": only the items of the last frame stay open for blobs.
-    std::optional<PropertyTree> Parameters;
+    std::optional<PropertyTree> Parameters = {};
 };
 
 // The results of the queries come one query after the other.

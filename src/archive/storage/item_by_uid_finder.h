@@ -22,10 +22,19 @@ private:
         std::shared_ptr<ItemReader> reader;
         ItemUid parent;  // the key of the folder above; without a path below the root
     };
+    using Parents = GenericCache<ItemUid, Entry, LruPolicy>;
+    using Ancestors = GenericCache<ItemUid, Entry, LfuPolicy>;
 
-    std::mutex mutex_;  // not held while an item is read
-    GenericCache<ItemUid, Entry, LfuPolicy> ancestors_{100};
-    GenericCache<ItemUid, Entry> parents_{30};  // folders that held what was asked for
+    std::shared_ptr<ItemReader> FindItem(const ItemUid& key);
+    std::shared_ptr<ItemReader> FindFolder(const ItemUid& key, bool is_parent);
+    template <class Cache, class OtherCache>
+    std::shared_ptr<ItemReader> FindIn(Cache& cache, OtherCache& other, const ItemUid& key);
+    void TouchAncestors(const Entry& entry);
+    void Put(const ItemUid& key, Entry entry, bool is_parent);
+
+    std::mutex mutex_;          // not held while an item is read
+    Parents parents_{30};       // folders that held what was asked for
+    Ancestors ancestors_{100};  // those above them
 };
 
 }  // namespace VizOdiziv

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "archive/query/item_query.h"
+#include "archive/storage/item_reader.h"
+#include "io/path_builder.h"
+
+namespace VizOdiziv {
+
+// An item that a query has come to.
+struct ItemNodeData {
+    std::shared_ptr<ItemReader> Reader;         // with what the query adds to the item, and hides
+    std::shared_ptr<const PathBuilder> Parent;  // the way to the item above; null above the root
+
+    // The way on which the query came to it. Most items of a long list are not asked for it.
+    std::shared_ptr<const PathBuilder> GetPath() const {
+        return Parent ? Parent->AddChild(Reader->GetUid().FullPath) : CreatePathBuilder({});
+    }
+};
+using ItemNodeEnumerator = DataEnumerator<ItemNodeData>;
+
+// Accepts the items whose properties satisfy the predicate, and all when that is null. It looks at
+// the properties of the ranks, or at all without any set of ranks; of two ranks with the same
+// property the first one counts.
+class DataFilter {
+public:
+    DataFilter(Predicate predicate, std::optional<std::set<uint32_t>> ranks)
+        : predicate_(std::move(predicate)), ranks_(std::move(ranks)) {}
+
+    bool operator()(const DataReader& item) const;
+    bool operator()(const ItemNodeData& item) const { return (*this)(*item.Reader); }
+
+private:
+    Predicate predicate_;
+    std::optional<std::set<uint32_t>> ranks_;
+};
+
+}  // namespace VizOdiziv
