@@ -67,8 +67,13 @@ public:
     void Unlock(uint64_t start, uint64_t length) override {
         Call([&](File& file) { file.Unlock(start, length); });
     }
+    // Many requests are about the position, and some move it.
     void IOCTL(IoctlRequest& request) override {
-        Call([&](File& file) { file.IOCTL(request); });
+        size_t moved = 0;
+        Transfer(moved, [&](File& file) {
+            file.IOCTL(request);
+            if (file.IsOk()) moved = file.SeekRel(0) - position_;
+        });
     }
 
     template <class Operation>

@@ -18,7 +18,7 @@ std::string Read(i_file& file, size_t size) {
     return bytes.substr(0, size);
 }
 
-// Notes where it is sought and can refuse to tell its size.
+// Notes where it is sought, refuses to tell its size, and writes "--" for a request.
 class WatchedFile final : public RioFileDelegate {
 public:
     using RioFileDelegate::RioFileDelegate;
@@ -31,6 +31,7 @@ public:
         SetError(Error(Messages::DriveNotReady));
         return 0;
     }
+    void IOCTL(IoctlRequest&) override { Common::Write(*this, "--", 2); }
     std::string seeks;
 };
 
@@ -76,6 +77,16 @@ TEST_F(PositionalFile, KeepsAFailureToTheUserAndSeeksAfterIt) {
     EXPECT_EQ(Read(*b, 2), "");
     EXPECT_EQ(b->TakeError().GetCode(), Messages::CannotSeekFile.code);
     EXPECT_EQ(Read(*a, 2), "45");
+}
+
+TEST_F(PositionalFile, SendsRequestsFromThePositionOfTheirUser) {
+    const auto a = Generate(*generator_), b = Generate(*generator_);
+    a->Seek(5);
+    EXPECT_EQ(Read(*b, 1), "0");
+    IoctlRequest request("WPAD");
+    a->IOCTL(request);
+    Write(*a, "x", 1);
+    EXPECT_EQ(Read(*b, 9), "1234--x89");
 }
 
 TEST_F(PositionalFile, ServesSeveralThreads) {

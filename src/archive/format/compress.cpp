@@ -1,6 +1,7 @@
 #include "archive/format/compress.h"
 
 #include <libdeflate.h>
+#include <zlib.h>
 
 #include <algorithm>
 
@@ -55,6 +56,32 @@ size_t UnitCompressor::Pack(uint32_t level, std::span<const uint8_t> data,
     const size_t size = pack(level, data, buffer, kHeaderRoom);
     if (size == 0) throw Error(Messages::CompressionError);
     return size;
+}
+
+bool UnpackWhole(std::span<const uint8_t> packed, std::span<uint8_t> data) {
+    struct Deleter {
+        void operator()(libdeflate_decompressor* decompressor) const {
+            libdeflate_free_decompressor(decompressor);
+        }
+    };
+    thread_local const std::unique_ptr<libdeflate_decompressor, Deleter> decompressor(
+        libdeflate_alloc_decompressor());
+    if (!decompressor) throw std::bad_alloc();
+    return libdeflate_zlib_decompress(decompressor.get(), packed.data(), packed.size(), data.data(),
+                                      data.size(), nullptr) == LIBDEFLATE_SUCCESS;
+}
+
+UnpackedBeginning UnpackBeginning(std::span<const uint8_t> packed, std::span<uint8_t> data) {
+    z_stream stream{};
+    stream.next_in = const_cast<Bytef*>(packed.data());
+    stream.avail_in = packed.size();
+    stream.next_out = data.data();
+    stream.avail_out = data.size();
+    if (inflateInit(&stream) != Z_OK) throw std::bad_alloc();
+    const int result = inflate(&stream, Z_SYNC_FLUSH);
+    inflateEnd(&stream);
+    if (result == Z_MEM_ERROR) throw std::bad_alloc();
+    return {data.size() - stream.avail_out, result < 0 && result != Z_BUF_ERROR};
 }
 
 }  // namespace ArchiveApi

@@ -31,4 +31,16 @@ private:
     std::vector<uint8_t> sample_;
 };
 
+// Unpacks a zlib stream whose length is known. False when it is damaged or has another length; the
+// buffer then holds anything.
+bool UnpackWhole(std::span<const uint8_t> packed, std::span<uint8_t> data);
+
+// Unpacks the beginning of a zlib stream that may be cut or damaged, as far as there is data and
+// room for it. Slower.
+struct UnpackedBeginning {
+    size_t size;
+    bool is_damaged;  // a stream that is merely cut is not
+};
+UnpackedBeginning UnpackBeginning(std::span<const uint8_t> packed, std::span<uint8_t> data);
+
 }  // namespace ArchiveApi

@@ -67,7 +67,7 @@ std::optional<UnitHeader> ParseUnitHeader(std::span<const uint8_t> bytes) {
     if ((first & 0xFF) != kExtendedMark) return UnitHeader{first};
 
     const uint32_t size = GetPackedSize(first);
-    if (size < kExtendedHeaderSize || size >= bytes.size() ||
+    if (size < kExtendedHeaderSize || size > bytes.size() ||
         GetChecksum(bytes.first(size)) != ReadWord(&bytes[4]))
         return {};
     const uint32_t word = ReadWord(&bytes[size / 4 * 4 - 4]);

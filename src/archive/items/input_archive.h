@@ -14,6 +14,7 @@ class InputStream;
 class InputStreamManager;
 class ItemIdEnumerator;
 class KeyValueStorage;
+struct MetadataEnd;
 
 // How the last session of an archive ended.
 enum PreloadSessionResult : uint32_t {
@@ -65,7 +66,6 @@ public:
     virtual ~InputArchive() = default;
     virtual InputStreamManager& GetInputMetadataStreamManager() = 0;
     virtual InputStreamManager* GetInputDataStreamManager() = 0;  // null without a data file
-    virtual void Reload() = 0;
     virtual void CheckLastSessionData() = 0;
     virtual void CheckLastSession(bool force) = 0;
     virtual PreloadSessionResult GetPreloadSessionResult() = 0;
@@ -92,11 +92,8 @@ public:
     virtual std::shared_ptr<InputArchiveItemEnumerator> EnumLinkedToItems(
         uint16_t kind, uint64_t id, bool skip_invalidated) = 0;
 
-    // Where the metadata ends that was read; behind the end of a file whose last unit is cut.
-    virtual uint64_t GetMetadataStreamSize() = 0;
+    virtual const MetadataEnd& GetMetadataEnd() = 0;  // where the next session goes, and how
     virtual uint64_t GetDataSize(uint32_t type) = 0;  // 3: the end of the data that items use
-    // 0: the metadata ends well, 1: units at its end must be voided, 2: it can't be appended to.
-    virtual uint32_t IsMetadataTailSkipped() = 0;
     virtual void InvalidateSessionItem(uint64_t id) = 0;
 
     virtual SliceSizes GetSliceSizes(uint64_t slice_id) = 0;

@@ -5,8 +5,8 @@
 
 #include "archive/items/attribute_records.h"
 
-// What users of an archive see: items with attributes and children. What an item cannot do, because
-// it was read or because it is being written, throws 0x1703E9.
+// What users of an archive see: items with attributes and children. What an item can't do, because
+// it was read or because it is being written, throws 0x1703E9: here that is everything.
 namespace ArchiveApi {
 
 class ItemEnumerator;
@@ -21,33 +21,33 @@ public:
     virtual ~Item() = default;
     virtual uint64_t GetId() = 0;
 
-    virtual std::shared_ptr<Item> CreateSubitem() = 0;
+    virtual std::shared_ptr<Item> CreateSubitem();
     // A new version of an item: what did not change is not stored again.
-    virtual std::shared_ptr<Item> CreateLinkedSubitem(uint64_t link_to) = 0;
+    virtual std::shared_ptr<Item> CreateLinkedSubitem(uint64_t link_to);
 
-    virtual std::shared_ptr<Item> GetLinkedItem() = 0;      // the version before, or null
-    virtual std::shared_ptr<Item> GetRootLinkedItem() = 0;  // the first version, or null
-    virtual std::shared_ptr<Item> FindSubitem(uint64_t id) = 0;
-    virtual std::shared_ptr<ItemEnumerator> EnumLinkedFromItems(uint64_t largest_id) = 0;
-    virtual std::shared_ptr<ItemEnumerator> EnumLinkedToItems() = 0;
+    virtual std::shared_ptr<Item> GetLinkedItem();      // the version before, or null
+    virtual std::shared_ptr<Item> GetRootLinkedItem();  // the first version, or null
+    virtual std::shared_ptr<Item> FindSubitem(uint64_t id);
+    virtual std::shared_ptr<ItemEnumerator> EnumLinkedFromItems(uint64_t largest_id);
+    virtual std::shared_ptr<ItemEnumerator> EnumLinkedToItems();
 
     // Appends to the attribute, or begins it.
-    virtual void WriteAttribute(uint32_t id, uint32_t kind, const void* data, uint64_t size) = 0;
-    virtual void DeriveNonresidentAttributes(Item& source) = 0;
-    virtual void ResetAttribute(uint32_t id, uint32_t kind) = 0;
+    virtual void WriteAttribute(uint32_t id, uint32_t kind, const void* data, uint64_t size);
+    virtual void DeriveNonresidentAttributes(Item& source);
+    virtual void ResetAttribute(uint32_t id, uint32_t kind);
     // Goes on with a non-resident attribute whose data was flushed.
-    virtual void AppendAttribute(uint32_t id, uint32_t kind) = 0;
+    virtual void AppendAttribute(uint32_t id, uint32_t kind);
     // The next byte written has this offset in the attribute, and may become a place to read from.
-    virtual void SetKeyPoint(uint64_t offset) = 0;
+    virtual void SetKeyPoint(uint64_t offset);
 
-    virtual std::shared_ptr<ItemEnumerator> EnumSubitems() = 0;
-    virtual std::shared_ptr<AttributeEnumerator> EnumAttributes(uint32_t kind) = 0;
+    virtual std::shared_ptr<ItemEnumerator> EnumSubitems();
+    virtual std::shared_ptr<AttributeEnumerator> EnumAttributes(uint32_t kind);
 
-    virtual void InvalidateItem() = 0;
-    virtual bool IsItemInvalidated() = 0;
-    virtual bool IsItemPartiallyBroken() = 0;
-    virtual void Close() = 0;
-    virtual std::shared_ptr<Item> Clone() = 0;
+    virtual void InvalidateItem();
+    virtual bool IsItemInvalidated();
+    virtual bool IsItemPartiallyBroken();
+    virtual void Close();
+    virtual std::shared_ptr<Item> Clone();
 };
 
 // Stands before the first item until Next is called.

@@ -46,7 +46,8 @@ TEST(Unit, IsWrittenAndReadByteForByte) {
         EXPECT_TRUE(!damaged || !damaged->IsExtended()) << i;
         --bytes[i];
     }
-    EXPECT_FALSE(ParseUnitHeader(std::span(bytes).first(20)));
+    EXPECT_TRUE(ParseUnitHeader(std::span(bytes).first(20)));  // all that a crash has left
+    EXPECT_FALSE(ParseUnitHeader(std::span(bytes).first(19)));
     EXPECT_EQ(ThrownError([] { PackSizeAndType(0x90, 0, 0x1000000); }).GetCode(), 0x1703F2u);
 }
 
