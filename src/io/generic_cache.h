@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <list>
 #include <map>
+#include <optional>
+#include <utility>
 
 #include "core/common/safe_assert.h"
 
@@ -52,10 +54,13 @@ public:
     }
 
     // Adds an entry, in place of another when the cache is full, or replaces the value of the key,
-    // whose weight stays.
-    Value& Put(const Key& key, Value value, Policy policy = {}) {
-        if (Value* const present = Find(key)) return *present = std::move(value);
+    // whose weight stays. Gives back the value that goes: some must not be freed under the lock of
+    // the cache's owner.
+    std::optional<Value> Put(const Key& key, Value value, Policy policy = {}) {
+        if (Value* const present = Find(key)) return std::exchange(*present, std::move(value));
+        std::optional<Value> removed;
         if (capacity_ != 0 && items_.size() >= capacity_) {
+            removed = std::move(items_.back().value);
             index_.erase(items_.back().key);
             items_.pop_back();
         }
@@ -65,7 +70,7 @@ public:
         index_.emplace(key, added);
         items_.splice(items_.end(), item);
         Policy::Touch(items_, added);
-        return added->value;
+        return removed;
     }
 
     // Removes the keys from the first to the last, both included.

@@ -23,9 +23,9 @@ TEST(GenericCache, DropsTheLeastRecentlyUsed) {
     for (const char key : {'a', 'b', 'c'}) cache.Put(key, "old");
     EXPECT_EQ(*cache.Find('a'), "old");
     cache.Find('b', false);
-    EXPECT_EQ(cache.Put('d', "new"), "new");
+    EXPECT_EQ(cache.Put('d', "new"), "old");
     EXPECT_EQ(KeysOf(cache), "acd");
-    cache.Put('c', "newer");
+    EXPECT_EQ(cache.Put('c', "newer"), "old");
     cache.Put('e', "");
     EXPECT_EQ(KeysOf(cache), "cde");
     EXPECT_EQ(*cache.Find('c'), "newer");
@@ -33,7 +33,7 @@ TEST(GenericCache, DropsTheLeastRecentlyUsed) {
     cache.Erase('d', 'y');
     EXPECT_EQ(KeysOf(cache), "c");
     cache.Clear();
-    for (const char key : {'x', 'y', 'z'}) cache.Put(key, "");
+    for (const char key : {'x', 'y', 'z'}) EXPECT_EQ(cache.Put(key, ""), std::nullopt);
     EXPECT_EQ(KeysOf(cache), "xyz");
 }
 

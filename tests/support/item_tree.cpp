@@ -41,17 +41,25 @@ public:
             if (blob.Tag.Tag == tag) return CreateInputStreamOverBuffer(blob.Data);
         return ItemReader::ReadBlob(tag);
     }
+    std::shared_ptr<ItemReader> GetChild(const ItemUid& name) const override {
+        Report("GetChild");
+        for (const TreeItem& child : item_.Children) {
+            const ItemUid& uid = child.Uid;
+            const auto own_name =
+                child.IsReference ? PathBuilder(uid.FullPath).GetChild() : uid.FullPath;
+            if (own_name == name.FullPath &&
+                (name.BackupTime == 0 || name.BackupTime == uid.BackupTime))
+                return MakeOpener()(&child);
+        }
+        return nullptr;
+    }
     std::unique_ptr<ItemReaderEnumerator> GetChildren() const override {
         Report("GetChildren");
         if (item_.Children.empty()) return ItemReader::GetChildren();
         const TreeItem* const first = item_.Children.data();
         return MakeTransformingEnumerator(
             MakeContainerEnumerator(std::views::iota(first, first + item_.Children.size())),
-            [tree = tree_, resolver = resolver_, backup_time = item_.Uid.BackupTime](
-                const TreeItem* item) -> std::shared_ptr<ItemReader> {
-                if (item->IsReference) return resolver->Resolve(item->Uid, backup_time);
-                return std::make_shared<TreeItemReader>(tree, resolver, *item);
-            });
+            MakeOpener());
     }
     uint32_t GetRank() const override {
         Report("GetRank");
@@ -63,6 +71,15 @@ public:
     }
 
 private:
+    // Opens children, also when this reader is gone.
+    std::function<std::shared_ptr<ItemReader>(const TreeItem*)> MakeOpener() const {
+        return [tree = tree_, resolver = resolver_, backup_time = item_.Uid.BackupTime](
+                   const TreeItem* item) -> std::shared_ptr<ItemReader> {
+            if (item->IsReference) return resolver->Resolve(item->Uid, backup_time);
+            return std::make_shared<TreeItemReader>(tree, resolver, *item);
+        };
+    }
+
     void Report(const char* operation) const {
         if (tree_->OnCall)
             tree_->OnCall(operation + (" " + Common::Utf8FromUtf16(item_.Uid.FullPath)));

@@ -10,18 +10,18 @@ namespace VizOdiziv {
 std::shared_ptr<ItemReader> ItemByUidFinder::Find(const std::shared_ptr<ItemReader>& root,
                                                   const ItemUid& uid) {
     if (uid.FullPath.empty()) return root;
-    if (auto found = FindItem(uid)) return found;
+    if (const auto found = FindEntry({uid})) return found->reader;
     const std::vector<PathStep> steps = SplitPath(uid.FullPath);
     const size_t last = steps.size() - 1;
     const auto make_key = [&](size_t step_count) {
         const size_t end = step_count == 0 ? 0 : steps[step_count - 1].End;
-        return ItemUid{.FullPath = uid.FullPath.substr(0, end), .BackupTime = uid.BackupTime};
+        return Key{{.FullPath = uid.FullPath.substr(0, end), .BackupTime = uid.BackupTime}};
     };
 
     // Up to the deepest folder that is open already. A separator in front stands for nothing.
     std::shared_ptr<ItemReader> item;
     size_t next = last;  // the first step to take from there
-    ItemUid key = make_key(last);
+    Key key = make_key(last);
     for (; next > 0 && steps[next - 1].End > 0; --next) {
         key.FullPath.resize(steps[next - 1].End);
         if ((item = FindFolder(key, next == last))) break;
@@ -48,48 +48,40 @@ std::shared_ptr<ItemReader> ItemByUidFinder::Find(const std::shared_ptr<ItemRead
 }
 
 void ItemByUidFinder::Clear() {
+    auto old = std::make_unique<Caches>();  // freed without the lock
     const std::lock_guard guard(mutex_);
-    parents_.Clear();
-    ancestors_.Clear();
+    caches_.swap(old);
 }
 
-std::shared_ptr<ItemReader> ItemByUidFinder::FindItem(const ItemUid& key) {
+std::optional<ItemByUidFinder::Entry> ItemByUidFinder::FindEntry(const Key& key) {
     const std::lock_guard guard(mutex_);
-    const Entry* found = parents_.Find(key, false);
-    if (!found) found = ancestors_.Find(key, false);
+    const Entry* found = caches_->parents.Find(key, false);
+    if (!found) found = caches_->ancestors.Find(key, false);
+    if (!found) return {};
+    // Whatever is used keeps the folders above it.
+    for (const Entry* next = found; next && !next->parent.FullPath.empty();)
+        next = caches_->ancestors.Find(next->parent);
+    return *found;
+}
+
+std::shared_ptr<ItemReader> ItemByUidFinder::FindFolder(const Key& key, bool is_parent) {
+    {
+        const std::lock_guard guard(mutex_);
+        const Entry* const found =
+            is_parent ? caches_->parents.Find(key) : caches_->ancestors.Find(key);
+        if (found) return found->reader;
+    }
+    const auto found = FindEntry(key);
     if (!found) return nullptr;
-    TouchAncestors(*found);
+    Put(key, *found, is_parent);  // an entry of the other cache comes into this one too
     return found->reader;
 }
 
-std::shared_ptr<ItemReader> ItemByUidFinder::FindFolder(const ItemUid& key, bool is_parent) {
+void ItemByUidFinder::Put(const Key& key, Entry entry, bool is_parent) {
+    std::optional<Entry> removed;  // freed without the lock
     const std::lock_guard guard(mutex_);
-    return is_parent ? FindIn(parents_, ancestors_, key) : FindIn(ancestors_, parents_, key);
-}
-
-// An entry of the other cache comes into this one too.
-template <class Cache, class OtherCache>
-std::shared_ptr<ItemReader> ItemByUidFinder::FindIn(Cache& cache, OtherCache& other,
-                                                    const ItemUid& key) {
-    if (const Entry* const found = cache.Find(key)) return found->reader;
-    const Entry* const found = other.Find(key, false);
-    if (!found) return nullptr;
-    TouchAncestors(*found);
-    return cache.Put(key, *found).reader;
-}
-
-// Whatever is used keeps the folders above it.
-void ItemByUidFinder::TouchAncestors(const Entry& entry) {
-    for (const Entry* next = &entry; next && !next->parent.FullPath.empty();)
-        next = ancestors_.Find(next->parent);
-}
-
-void ItemByUidFinder::Put(const ItemUid& key, Entry entry, bool is_parent) {
-    const std::lock_guard guard(mutex_);
-    if (is_parent)
-        parents_.Put(key, std::move(entry));
-    else
-        ancestors_.Put(key, std::move(entry));
+    removed = is_parent ? caches_->parents.Put(key, std::move(entry))
+                        : caches_->ancestors.Put(key, std::move(entry));
 }
 
 }  // namespace VizOdiziv

@@ -18,23 +18,29 @@ public:
     void Clear();
 
 private:
+    // Long paths that begin alike mostly differ in length, which is quicker to compare.
+    struct Key : ItemUid {
+        bool operator<(const Key& other) const {
+            const size_t length = FullPath.size(), other_length = other.FullPath.size();
+            return length != other_length ? length < other_length : ItemUid::operator<=>(other) < 0;
+        }
+    };
     struct Entry {
         std::shared_ptr<ItemReader> reader;
-        ItemUid parent;  // the key of the folder above; without a path below the root
+        Key parent;  // the key of the folder above; without a path below the root
     };
-    using Parents = GenericCache<ItemUid, Entry, LruPolicy>;
-    using Ancestors = GenericCache<ItemUid, Entry, LfuPolicy>;
+    struct Caches {
+        // Folders that held what was asked for, and those above them.
+        GenericCache<Key, Entry, LruPolicy> parents{30};
+        GenericCache<Key, Entry, LfuPolicy> ancestors{100};
+    };
 
-    std::shared_ptr<ItemReader> FindItem(const ItemUid& key);
-    std::shared_ptr<ItemReader> FindFolder(const ItemUid& key, bool is_parent);
-    template <class Cache, class OtherCache>
-    std::shared_ptr<ItemReader> FindIn(Cache& cache, OtherCache& other, const ItemUid& key);
-    void TouchAncestors(const Entry& entry);
-    void Put(const ItemUid& key, Entry entry, bool is_parent);
+    std::optional<Entry> FindEntry(const Key& key);
+    std::shared_ptr<ItemReader> FindFolder(const Key& key, bool is_parent);
+    void Put(const Key& key, Entry entry, bool is_parent);
 
-    std::mutex mutex_;          // not held while an item is read
-    Parents parents_{30};       // folders that held what was asked for
-    Ancestors ancestors_{100};  // those above them
+    std::mutex mutex_;  // not held while an item is read or freed: both may wait for the storage
+    std::unique_ptr<Caches> caches_ = std::make_unique<Caches>();
 };
 
 }  // namespace VizOdiziv

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "archive/storage/item_reference.h"
+#include "core/text/format.h"
 #include "support/item_tree.h"
 
 namespace VizOdiziv {
@@ -19,13 +20,13 @@ struct ItemByUidFinderTest : testing::Test {
     void OpenTree(TreeItem item) {
         const auto tree = std::make_shared<ItemTree>(std::move(item));
         tree->OnCall = [this](const std::string& call) {
-            if (call.starts_with("GetChildren")) looked_into += call.substr(11);
+            if (call.starts_with("GetChild ")) looked_into += call.substr(8);
         };
         root = tree->OpenRoot();
     }
 
     ItemByUidFinder finder;
-    std::string looked_into;  // the items whose children were listed
+    std::string looked_into;  // the items that were asked for a child
     std::shared_ptr<ItemReader> root;
 };
 
@@ -92,6 +93,22 @@ TEST_F(ItemByUidFinderTest, TellsWhereItemsBelowAReferenceReallyAre) {
         EXPECT_EQ(ReadActualUid(*Find({u"a/b/c\\/1"})), (ItemUid{u"x/y/b/c\\/1", 5, 7}));
     EXPECT_EQ(looked_into, " b");
     EXPECT_EQ(ReadActualUid(*Find({u"a"})), (ItemUid{u"x/y", 5, 7}));
+}
+
+TEST_F(ItemByUidFinderTest, FreesItemsWithoutItsLock) {
+    struct Folder final : ItemReader {
+        explicit Folder(ItemByUidFinder& folder_finder) : finder(folder_finder) {}
+        ~Folder() override { finder.Clear(); }  // under the lock it would wait for ever
+        std::shared_ptr<ItemReader> GetChild(const ItemUid&) const override {
+            return std::make_shared<Folder>(finder);
+        }
+        uint32_t GetRank() const override { return 0; }
+        ItemUid GetUid() const override { return {}; }
+        ItemByUidFinder& finder;
+    };
+    root = std::make_shared<Folder>(finder);
+    for (int i = 0; i < 50; ++i) EXPECT_TRUE(Find({Common::ToUtf16String(i) + u"/x"}));
+    finder.Clear();
 }
 
 TEST_F(ItemByUidFinderTest, ServesSeveralThreads) {

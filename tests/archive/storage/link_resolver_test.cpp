@@ -51,6 +51,19 @@ TEST(LinkResolver, ShowsAnItemAsTheReferenceDoes) {
     EXPECT_EQ(tree.use_count(), 1);
 }
 
+TEST(LinkResolver, FindsAnItemBehindAReferenceToIt) {
+    const auto tree = std::make_shared<ItemTree>(
+        TreeItem{.Children = {{.Uid = {u"a"},
+                               .Children = {{.Uid = {u"missing"}, .IsReference = true},
+                                            {.Uid = {u"a/real/x"}, .IsReference = true},
+                                            {.Uid = {u"real"}, .Children = {{.Uid = {u"x"}}}}}}}});
+    const auto finder = std::make_shared<ItemByUidFinder>();
+    const auto resolver = CreateSessionLinkResolver({tree}, finder);
+    EXPECT_TRUE(resolver->Find({u"a/real"}));
+    EXPECT_EQ(ReadActualUid(*resolver->Find({u"a/x"})), ItemUid{u"a/real/x"});
+    finder->Clear();
+}
+
 TEST(LinkResolver, RefusesReferencesThatLeadRoundInACircle) {
     const auto tree = std::make_shared<ItemTree>(TreeItem{
         .Children = {{.Uid = {u"a"}, .Children = {{.Uid = {u"b/x"}, .IsReference = true}}},
