@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "archive/format/messages.h"
+#include "archive/items/archive_options.h"
 #include "core/common/exception.h"
 #include "core/file/posix_file.h"
 #include "core/text/utf16.h"
@@ -17,6 +18,7 @@ namespace {
 using std::filesystem::path;
 
 constexpr uint32_t kFileInfo = 1, kName = 3, kLinkTarget = 4;  // resident
+constexpr uint32_t kComplete = 5;                              // written last into a slice
 constexpr uint32_t kContent = 2;
 
 struct FileInfo {
@@ -28,7 +30,7 @@ struct FileInfo {
     bool operator==(const FileInfo&) const = default;
 };
 
-std::string ReadResident(Item& item, uint32_t id) {
+std::optional<std::string> FindResident(Item& item, uint32_t id) {
     const auto attributes = item.EnumAttributes(ATTRIBUTE_RESIDENT);
     while (attributes->Next()) {
         if (attributes->GetId() != id) continue;
@@ -36,6 +38,11 @@ std::string ReadResident(Item& item, uint32_t id) {
         attributes->Read(bytes.data(), bytes.size());
         return bytes;
     }
+    return {};
+}
+
+std::string ReadResident(Item& item, uint32_t id) {
+    if (auto bytes = FindResident(item, id)) return *std::move(bytes);
     throw Common::Error(Messages::InvalidApiUsage);
 }
 
@@ -80,10 +87,11 @@ private:
         const FileInfo info{stat.st_mode, 0, uint64_t(stat.st_size), stat.st_mtim.tv_sec,
                             stat.st_mtim.tv_nsec};
         const bool is_unchanged = old_item && S_ISREG(stat.st_mode) && ReadInfo(*old_item) == info;
-        // A linked folder would take over what is left of the old one once that is deleted.
-        const auto item = old_item && !is_unchanged && !S_ISDIR(stat.st_mode)
-                              ? parent.CreateLinkedSubitem(old_item->GetId())
-                              : parent.CreateSubitem();
+        // Versions of folders would bring back what was deleted from them.
+        const bool is_version =
+            old_item && !is_unchanged && S_ISREG(stat.st_mode) && S_ISREG(ReadInfo(*old_item).mode);
+        const auto item =
+            is_version ? parent.CreateLinkedSubitem(old_item->GetId()) : parent.CreateSubitem();
         item->WriteAttribute(kFileInfo, ATTRIBUTE_RESIDENT, &info, sizeof info);
         const std::string name = file.filename();
         item->WriteAttribute(kName, ATTRIBUTE_RESIDENT, name.data(), name.size());
@@ -138,18 +146,19 @@ std::shared_ptr<Stream> OpenArchiveFile(const path& file, const std::string& pas
     if (stream->IsEncrypted()) {
         Common::ThrowIfError(Crypto::RecoverObjectKey(*stream, secret));
     } else if (!password.empty() && stream->GetOFile(size) && size == 0) {
-        Crypto::EncryptionParameters parameters{.algorithm = 3, .protectors = {{{}, secret}}};
+        Crypto::EncryptionParameters parameters{
+            .algorithm = 3, .pbkdf2Exponent = 4, .protectors = {{{}, secret}}};
         Common::ThrowIfError(stream->CreateEncryption(parameters));
     }
     return stream;
 }
 
 void BackupFolder(Archive& archive, const path& folder) {
-    const std::shared_ptr<Item> last = archive.GetLastSubitem();
+    archive.GetArchiveOptions().SetSchemaVersion(1);  // slices are no versions of each other
+    const auto slices = GetSlices(archive);
     const auto slice = archive.CreateSubitem();
-    const FileInfo info{S_IFDIR, 0, 0, 0, 0};
-    slice->WriteAttribute(kFileInfo, ATTRIBUTE_RESIDENT, &info, sizeof info);
-    FolderBackup().AddChildren(*slice, folder, last.get());
+    FolderBackup().AddChildren(*slice, folder, slices.empty() ? nullptr : slices.back().get());
+    slice->WriteAttribute(kComplete, ATTRIBUTE_RESIDENT, "", 0);
 }
 
 void RestoreSlice(Item& slice, const path& folder) {
@@ -159,8 +168,10 @@ void RestoreSlice(Item& slice, const path& folder) {
 
 std::vector<std::shared_ptr<Item>> GetSlices(Archive& archive) {
     std::vector<std::shared_ptr<Item>> slices;
-    for (const auto items = archive.EnumSubitems(); items->Next();)
-        slices.push_back(items->GetItem());
+    for (const auto items = archive.EnumSubitems(); items->Next();) {
+        auto slice = items->GetItem();
+        if (FindResident(*slice, kComplete)) slices.push_back(std::move(slice));
+    }
     return slices;
 }
 

@@ -19,6 +19,7 @@ void BackupFolder(Archive& archive, const std::filesystem::path& folder);
 // Into an empty folder.
 void RestoreSlice(Item& slice, const std::filesystem::path& folder);
 
+// Without those whose backup broke off.
 std::vector<std::shared_ptr<Item>> GetSlices(Archive& archive);
 
 }  // namespace ArchiveApi

@@ -9,7 +9,7 @@ namespace ArchiveApi {
 
 // An archive to which sessions are appended. Items that are looked up are those that it has; new
 // ones go into a session that begins with the first of them and ends with Save. Without Save it
-// never was. Items must not be used after Save.
+// never was. After Save, items can only be dropped.
 class AppendArchiveImpl final : public Archive {
 public:
     // Both streams must be writable and have their key. The files may be empty.

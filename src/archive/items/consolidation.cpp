@@ -49,17 +49,15 @@ void VisitItems(InputArchive& input,
         ChildCursor cursor;
     };
     std::vector<Level> path;
-    std::unordered_set<uint64_t> path_ids{ITEM_ID_ROOT};
+    std::unordered_set<uint64_t> ids{ITEM_ID_ROOT};  // a damaged tree may lead back to itself
     path.push_back({input.GetItem(ITEM_ID_ROOT), {}});
     while (!path.empty()) {
         Level& level = path.back();
         if (!level.item->MoveToNextChild(level.cursor)) {
-            path_ids.erase(level.item->GetId());
             path.pop_back();
             continue;
         }
-        const uint64_t id = GetChildId(level.cursor);
-        if (!path_ids.insert(id).second) throw Error(Messages::MetadataReadError).With("id", id);
+        if (!ids.insert(GetChildId(level.cursor)).second) continue;
         const std::shared_ptr<InputItem> item = level.item->GetChild(level.cursor);
         visit(*item, *level.item);
         path.push_back({item, {}});
@@ -152,12 +150,12 @@ void OutputArchive::CopyAllItems() {
         size_t next = 0;
     };
     std::vector<Level> path;
-    std::unordered_set<uint64_t> path_ids;
+    std::unordered_set<uint64_t> ids;
     Bounds bounds;
     std::optional<uint64_t> previous_slice;
 
     const auto enter = [&](uint64_t id, uint64_t parent_id, uint64_t new_parent_id) {
-        if (!path_ids.insert(id).second) throw Error(Messages::MetadataReadError).With("id", id);
+        if (!ids.insert(id).second) throw Error(Messages::MetadataReadError).With("id", id);
         auto copy = std::make_unique<OutputItemFromInput>(*this, id, new_parent_id);
         copy->PreloadFromItem(parent_id, true);
         if (id != ITEM_ID_ROOT) {
@@ -187,7 +185,6 @@ void OutputArchive::CopyAllItems() {
             continue;
         }
         MarkItemAsFree(*level.copy);
-        path_ids.erase(level.id);
         path.pop_back();
         // Links lead to earlier slices, whose records must lie in the file by then.
         if (path.size() == 1)

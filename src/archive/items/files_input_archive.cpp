@@ -4,6 +4,7 @@
 
 #include "archive/items/key_value_storage.h"
 #include "archive/items/last_session_check.h"
+#include "core/common/tracing.h"
 
 namespace ArchiveApi {
 
@@ -119,8 +120,11 @@ std::shared_ptr<InputArchiveItemEnumerator> RiFilesInputArchive::EnumLinkedToIte
 
 void RiFilesInputArchive::ListSlices() {
     const auto root = GetRoot();
-    for (ChildCursor cursor; root->MoveToNextChild(cursor);)
-        slice_ids_.push_back(GetChildId(cursor));
+    // Damage may hide some.
+    Common::TraceExceptionOf([&] {
+        for (ChildCursor cursor; root->MoveToNextChild(cursor);)
+            slice_ids_.push_back(GetChildId(cursor));
+    });
     std::ranges::sort(slice_ids_);
     has_linked_slices_ =
         std::ranges::any_of(slice_ids_, [this](uint64_t id) { return links_.Find(id) != nullptr; });

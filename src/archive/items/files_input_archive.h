@@ -60,6 +60,7 @@ public:
     bool HasLinkedSlices() override { return has_linked_slices_; }
     std::shared_ptr<KeyValueStorage> GetDeduplicationStorage() override { return values_; }
     std::recursive_mutex& GetMutex() override { return mutex_; }
+    std::weak_ptr<void> GetLifetime() override { return lifetime_; }
 
 private:
     void Check(bool use_data);
@@ -80,6 +81,7 @@ private:
     std::vector<uint64_t> slice_ids_;  // sorted
     bool has_linked_slices_ = false;
     std::unordered_map<uint64_t, std::weak_ptr<InputItem>> open_items_;
+    const std::shared_ptr<void> lifetime_ = std::make_shared<char>();
 };
 
 }  // namespace ArchiveApi

@@ -102,6 +102,8 @@ public:
     virtual bool HasLinkedSlices() = 0;
     virtual std::shared_ptr<KeyValueStorage> GetDeduplicationStorage() = 0;
     virtual std::recursive_mutex& GetMutex() = 0;
+    // Expires with the archive: items may be dropped later.
+    virtual std::weak_ptr<void> GetLifetime() = 0;
 };
 
 }  // namespace ArchiveApi

@@ -95,6 +95,20 @@ std::unique_ptr<InputStream> SingleInputChildren::GetChildById(uint64_t id) {
 
 // ---- Several lists
 
+namespace {
+
+// False also for damage, which CheckEnd tells later.
+template <class Call>
+bool IsTrue(const Call& call) {
+    try {
+        return call();
+    } catch (const Error&) {
+        return false;
+    }
+}
+
+}  // namespace
+
 void MulitiInputChildren::Add(std::unique_ptr<InputChildren> source) {
     if (source) sources_.push_back(std::move(source));
 }
@@ -106,7 +120,8 @@ void MulitiInputChildren::AddAll(std::unique_ptr<MulitiInputChildren> others) {
 bool MulitiInputChildren::Next(ChildCursor& cursor) {
     if (!cursor.IsValid()) cursor.source = 0;
     for (; cursor.source < sources_.size(); ++cursor.source)
-        if (sources_[cursor.source]->Next(cursor)) return true;
+        if (IsTrue([&] { return sources_[cursor.source]->Next(cursor); })) return true;
+    CheckEnd();
     return false;
 }
 
@@ -118,9 +133,16 @@ bool MulitiInputChildren::Prev(ChildCursor& cursor) {
 }
 
 InputChildren* MulitiInputChildren::FindSource(uint64_t id) {
-    const auto found = std::find_if(sources_.rbegin(), sources_.rend(),
-                                    [id](const auto& source) { return source->HasChild(id); });
-    return found == sources_.rend() ? nullptr : found->get();
+    const auto found = std::find_if(sources_.rbegin(), sources_.rend(), [id](const auto& source) {
+        return IsTrue([&] { return source->HasChild(id); });
+    });
+    if (found != sources_.rend()) return found->get();
+    CheckEnd();
+    return nullptr;
+}
+
+void MulitiInputChildren::CheckEnd() const {
+    for (const auto& source : sources_) source->CheckEnd();
 }
 
 std::unique_ptr<InputStream> MulitiInputChildren::GetChild(const ChildCursor& cursor) {

@@ -34,6 +34,7 @@ public:
     // The child's record, null for an empty one.
     virtual std::unique_ptr<InputStream> GetChild(const ChildCursor& cursor) = 0;
     virtual std::unique_ptr<InputStream> GetChildById(uint64_t id) = 0;
+    virtual void CheckEnd() const {}  // throws if there may be more than was found
 };
 
 uint64_t GetChildId(const ChildCursor& cursor);
@@ -50,8 +51,7 @@ public:
     }
 
 protected:
-    virtual void Load() {}            // called before the children are looked at
-    virtual void CheckEnd() const {}  // throws if there may be more
+    virtual void Load() {}  // called before the children are looked at
     const T& GetItem(uint64_t id);
 
     std::map<uint64_t, T> children_;
@@ -72,10 +72,10 @@ public:
     // From where the stream stands to its end.
     explicit SingleInputChildren(const InputStream& list) : list_(list) {}
     std::unique_ptr<InputStream> GetChildById(uint64_t id) override;
+    void CheckEnd() const override { Common::ThrowIfError(damage_); }
 
 private:
     void Load() override;
-    void CheckEnd() const override { Common::ThrowIfError(damage_); }
 
     InputStream list_;  // once it is loaded, what follows the ids
     bool is_loaded_ = false;
@@ -83,7 +83,8 @@ private:
 };
 
 // Joins several. A cursor walks through one after the other, and meets a child again that two of
-// them have. By its id, that of the last one counts.
+// them have. By its id, that of the last one counts. Damage to one hides none of the others: it is
+// told when no child is left.
 class MulitiInputChildren final : public InputChildren {
 public:
     void Add(std::unique_ptr<InputChildren> source);  // a null one is left out
@@ -94,6 +95,7 @@ public:
     bool HasChild(uint64_t id) override { return FindSource(id); }
     std::unique_ptr<InputStream> GetChild(const ChildCursor& cursor) override;
     std::unique_ptr<InputStream> GetChildById(uint64_t id) override;
+    void CheckEnd() const override;
 
 private:
     InputChildren* FindSource(uint64_t id);

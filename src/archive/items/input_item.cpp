@@ -16,7 +16,7 @@ constexpr uint32_t kLengthSize = 4;
 
 InputItem::InputItem(InputArchive& archive, uint64_t id, uint64_t parent_id,
                      std::unique_ptr<InputStream> record)
-    : archive_(archive), id_(id), parent_id_(parent_id) {
+    : archive_(archive), archive_lifetime_(archive.GetLifetime()), id_(id), parent_id_(parent_id) {
     if (!record) return;
     raw_position_ = record->GetStartPosition();
     raw_position_.offset_in_unit -= kLengthSize;
@@ -33,7 +33,8 @@ InputItem::InputItem(InputArchive& archive, uint64_t id, uint64_t parent_id,
 }
 
 InputItem::~InputItem() {
-    Common::TraceExceptionOf([this] { archive_.ReleaseItem(id_); });
+    if (!archive_lifetime_.expired())
+        Common::TraceExceptionOf([this] { archive_.ReleaseItem(id_); });
     // One version after the other, not each within the next: there may be many.
     while (linked_ && linked_.use_count() == 1) linked_ = std::move(linked_->linked_);
 }

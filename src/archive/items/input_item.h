@@ -12,10 +12,10 @@ namespace ArchiveApi {
 
 class InputSession;
 
-// One item of an archive, as its record tells. The archive, which outlives it, shares it while
-// somebody holds it. What takes long, the descriptions of non-resident attributes and the digests,
-// is read when it is asked for. Whoever shares an item with other threads holds the archive's mutex
-// for everything but reading streams.
+// One item of an archive, as its record tells. The archive shares it while somebody holds it; once
+// that is gone, the item can only be dropped. What takes long, the descriptions of non-resident
+// attributes and the digests, is read when it is asked for. Whoever shares an item with other
+// threads holds the archive's mutex for everything but reading streams.
 class InputItem {
 public:
     // Without a record the item has no attributes; children may be added.
@@ -87,6 +87,7 @@ private:
     void LoadHashes();
 
     InputArchive& archive_;
+    const std::weak_ptr<void> archive_lifetime_;
     const uint64_t id_, parent_id_;
     UnitPosition raw_position_;
     std::deque<ResidentAttribute> resident_;

@@ -1,6 +1,7 @@
 #include "archive/items/last_session_check.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "archive/items/messages.h"
 #include "core/common/tracing.h"
@@ -63,8 +64,9 @@ void CheckLastSessionOperation::Execute() {
     Common::TraceErrorAtLevel3(Common::Error(Messages::PartlyRecovered, data_size_, initial_size));
 }
 
-// All items of the session but the root, a parent before its children. What was invalidated before
-// is left out, with all that is below it. A function that fails invalidates the item.
+// All items of the session but the root, a parent before its children, as far as damage lets them
+// be found. What was invalidated before is left out, with all that is below it. A function that
+// fails invalidates the item.
 template <class Function>
 void CheckLastSessionOperation::ForEachItem(Function function) {
     struct Level {
@@ -72,17 +74,20 @@ void CheckLastSessionOperation::ForEachItem(Function function) {
         ChildCursor cursor;
     };
     std::vector<Level> path;
+    std::unordered_set<uint64_t> ids{ITEM_ID_ROOT};  // a damaged tree may lead back to itself
     path.push_back({std::make_shared<InputItem>(archive_, ITEM_ID_ROOT, ITEM_ID_MAX, nullptr), {}});
     path.back().item->AddChildren(last_.GetChildren(ITEM_ID_ROOT));
 
     while (!path.empty()) {
         Level& level = path.back();
-        if (!level.item->MoveToNextChild(level.cursor)) {
+        bool has_next = false;
+        Common::TraceExceptionOf([&] { has_next = level.item->MoveToNextChild(level.cursor); });
+        if (!has_next) {
             path.pop_back();
             continue;
         }
-        if (level.item->IsChildInvalidated(level.cursor)) continue;
         const uint64_t id = GetChildId(level.cursor);
+        if (!ids.insert(id).second || level.item->IsChildInvalidated(level.cursor)) continue;
         try {
             const std::shared_ptr<InputItem> item = level.item->LoadChild(last_, level.cursor);
             function(*item);

@@ -13,14 +13,17 @@ MetadataStreamProducer::MetadataStreamProducer(InputStreamManager& manager, Meta
 std::optional<MetadataStreamProducer::Unit> MetadataStreamProducer::FindNext() {
     const uint32_t padding = manager_.GetPaddingSize();
     bool is_behind_damage = false;
+    uint64_t gap = 0;
     while (cursor_ < end_.offset) {
         const uint64_t offset = cursor_;
         uint64_t size = 0;
         const UnitState state = manager_.GetUnitState(offset, CHECK_END, &size);
         if (state == UNIT_NONE || size == 0) {
             cursor_ = RoundUp(offset + 1, padding);
+            gap += cursor_ - offset;
             continue;
         }
+        end_.has_gap |= gap > 2 * padding;  // encrypted files have filler for cipher blocks
         cursor_ = RoundUp(offset + size, padding);
         if (state != UNIT_VALID) {
             is_behind_damage = true;

@@ -19,6 +19,7 @@ struct MetadataEnd {
     MetadataTail tail = METADATA_GOOD;
     uint64_t offset = 0;        // where to write next; behind the end of a file that was cut
     uint32_t revert_count = 0;  // how many units must void the end
+    bool has_gap = false;       // between units lies what is none: a crash leaves that, or damage
 };
 
 // Gives the units of all sessions. `end` is complete after the last one.

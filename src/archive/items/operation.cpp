@@ -16,7 +16,8 @@ namespace {
 Error Consolidate(OutputArchive& archive) {
     InputArchive& input = archive.GetUsedInputArchive();
     const PreloadSessionResult last = input.GetPreloadSessionResult();
-    if (input.GetMetadataEnd().tail != METADATA_GOOD || (last != SF_FINISHED && last != SF_EMPTY))
+    const MetadataEnd& end = input.GetMetadataEnd();
+    if (end.tail != METADATA_GOOD || end.has_gap || (last != SF_FINISHED && last != SF_EMPTY))
         return Error(Messages::MetadataReadError);
     return archive.Consolidate();
 }

@@ -8,7 +8,6 @@
 #include "archive/items/metadata_manager.h"
 #include "archive/items/metadata_producers.h"
 #include "backup/file_requests.h"
-#include "core/common/random.h"
 #include "core/common/tracing.h"
 
 namespace ArchiveApi {
@@ -27,11 +26,11 @@ uint64_t IncreaseFileSize(Common::o_file& file, uint64_t size, uint64_t new_size
     file.IOCTL(request);
     if (!file.TakeError()) size += request.padding_size;
 
-    uint8_t filler[1024]{};
+    std::array<uint8_t, 1024> filler;
+    filler.fill(0xFF);  // completes no header that was cut
     while (size < new_size) {
-        const uint32_t count = std::min<uint64_t>(new_size - size, sizeof filler);
-        Common::GetRandomBytes(filler, count, false);
-        Common::Write(file, filler, count);
+        const uint32_t count = std::min<uint64_t>(new_size - size, filler.size());
+        Common::Write(file, filler.data(), count);
         if (file.HasError()) throw Error(Messages::ArchiveWriteError).AddReason(file.TakeError());
         size += count;
     }

@@ -4,6 +4,7 @@
 
 #include "archive/items/key_value_storage.h"
 #include "core/common/exception.h"
+#include "core/common/tracing.h"
 
 namespace ArchiveApi {
 namespace {
@@ -229,18 +230,39 @@ PreloadSessionResult LoadSession(InputSession& session, SequenceInputStream& str
 
 // ---- All sessions
 
+namespace {
+
+// Whether the archive is to blame, and not the disk or the network, which may do better next time.
+bool IsDamage(Common::Error error) {
+    constexpr uint32_t kArchiveErrors = 0x17;
+    while (error && error.GetCode() >> 16 == kArchiveErrors) error = error.GetReason();
+    return !error;
+}
+
+}  // namespace
+
 PreloadSessionResult SessionPreloader::PreloadSessions(std::vector<LinkRecord>& links) {
     SequenceInputStream stream(manager_, std::make_unique<MetadataStreamProducer>(manager_, end_));
     const auto values = std::make_shared<KeyValueStorage>();
     total_ = std::make_unique<InputSession>(values);
     PreloadSessionResult last_result = SF_EMPTY;
-    for (;;) {
+    for (bool is_damaged = false; !is_damaged;) {
         auto session = std::make_unique<InputSession>(values);
-        const PreloadSessionResult result = LoadSession(*session, stream);
+        PreloadSessionResult result;
+        try {
+            result = LoadSession(*session, stream);
+            if (result != SF_ABORTED) session->CollectLinks(LINK_VERSION, links);
+        } catch (const Common::Error& error) {
+            if (!IsDamage(error) || (!last_ && !session->IsStarted())) throw;
+            Common::TraceErrorAtLevel3(error);
+            is_damaged = true;
+            end_.tail = METADATA_BROKEN;
+            result = session->IsStarted() ? SF_BROKEN : SF_EMPTY;
+        }
         if (result == SF_ABORTED) continue;
         if (result == SF_EMPTY) {
             if (last_) last_->AddTrailingRecords(*session);
-            return last_result;
+            break;
         }
         if (result == SF_UNSUPPORTED) throw Common::Error(Messages::UnsupportedArchiveVersion);
 
@@ -249,10 +271,14 @@ PreloadSessionResult SessionPreloader::PreloadSessions(std::vector<LinkRecord>& 
             last_complete_item_id_ = total_->GetLastItemId();
         }
         session->CompleteLastItemId(last_complete_item_id_);
-        session->CollectLinks(LINK_VERSION, links);
         last_ = std::move(session);
         last_result = result;
     }
+    // Nothing can follow a unit whose data seems to end before it does.
+    const UnitPosition end = stream.GetPosition();
+    if (end.IsValid() && end.offset_in_unit < manager_.GetUnpackedSize(end.unit_offset))
+        end_.tail = METADATA_BROKEN;
+    return last_result;
 }
 
 std::unique_ptr<InputSession> SessionPreloader::GetTotalSession() {
@@ -267,8 +293,7 @@ std::shared_ptr<ArchiveOptions> CheckArchiveOptions(Common::ri_file& metadata) {
     constexpr uint64_t kCacheLimit = 16 << 20;
     InputStreamManager manager(metadata, true, kCacheLimit);
     auto options = std::make_shared<ArchiveOptions>();
-    const uint64_t first_unit =
-        RoundUp(manager.GetDataStartPosition(), manager.GetPaddingSize());
+    const uint64_t first_unit = RoundUp(manager.GetDataStartPosition(), manager.GetPaddingSize());
     if (manager.GetFileEnd() <= first_unit) return options;
 
     SequenceInputStream stream(manager, std::make_unique<HeaderUnitStreamProducer>(manager));

@@ -3,11 +3,12 @@
 #include "archive/items/input_session.h"
 #include "archive/items/metadata_producers.h"
 
-// Reads the sessions of an archive. Damage throws 0x1703EE, with the position of the record and
-// what went wrong there as its reason.
+// Reads the sessions of an archive. The error of damage is 0x1703EE, with the position of the
+// record and what went wrong there as its reason.
 namespace ArchiveApi {
 
-// Reads one session into an empty one. SF_EMPTY: the metadata ended before one began.
+// Reads one session into an empty one, which keeps what came before damage. SF_EMPTY: the metadata
+// ended before one began.
 PreloadSessionResult LoadSession(InputSession& session, SequenceInputStream& stream);
 
 // Reads all sessions when an archive is opened. The stream manager outlives it and its sessions.
@@ -16,7 +17,8 @@ public:
     explicit SessionPreloader(InputStreamManager& manager) : manager_(manager) {}
 
     // Gives how the last session ended, and appends the links of kind LINK_VERSION. To be called
-    // once. Throws 0x1703F6 for a newer format.
+    // once. A damaged record ends the metadata: what comes before it counts, and the tail is
+    // METADATA_BROKEN. Throws 0x1703EE when that is nothing, and 0x1703F6 for a newer format.
     PreloadSessionResult PreloadSessions(std::vector<LinkRecord>& links);
     // All sessions in one. To be called once. Throws 0x1703E9 when there are none.
     std::unique_ptr<InputSession> GetTotalSession();

@@ -129,6 +129,14 @@ TEST_P(Operations, RefuseToConsolidateWhatCannotBeRead) {
             .seekp(ends[1] - 200)
             .write("damage", 6);
         EXPECT_EQ(CreateConsolidation()->Execute().GetCode(), Messages::MetadataReadError.code);
+
+        // Nothing of the units in the middle of a session is left.
+        copy_file(whole, metadata, std::filesystem::copy_options::overwrite_existing);
+        const uint64_t size = ends[1] - ends[0];
+        std::fstream(metadata, std::ios::in | std::ios::out | std::ios::binary)
+            .seekp(ends[0] + size / 4)
+            .write(std::string(size / 2, 'x').data(), size / 2);
+        EXPECT_EQ(CreateConsolidation()->Execute().GetCode(), Messages::MetadataReadError.code);
     }
 
     copy_file(whole, metadata, std::filesystem::copy_options::overwrite_existing);

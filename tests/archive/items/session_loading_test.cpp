@@ -245,37 +245,42 @@ TEST(SessionLoading, TellsWhatASliceAddedToTheFile) {
     EXPECT_EQ(archive.total->GetSliceSizes(3).own_in_file, 3000u);
 }
 
-TEST(SessionLoading, RefusesWhatCannotBe) {
+TEST(SessionLoading, ARecordThatCannotBeEndsTheMetadata) {
     const std::string links = Record(MD_LINKS, Pack(u16{1}, u32{0}, u32{0}, u32{0}));
-    const struct {
-        std::string records;
-        u32 code = 0x1703EE;
-    } cases[] = {
-        {Header(0x305), 0x1703F6},
-        {End(8)},
-        {Tree(0, {}, {})},
-        {links},
-        {Header() + Header().substr(22)},  // a second start
-        {Header() + Record(40)},
-        {Header() + "x"},
-        {Header() + Record(MD_PARTIALLY_INVALIDATED)},
-        {Header() + Record(MD_PARTIALLY_INVALIDATED, Pack(u64{1}, ~u32{0}))},
-        {Header() + links + links},
-        {Header() + Record(MD_LINKS, Pack(u16{1}, ~u32{0}))},
-        {Header() + Record(MD_TREE_ROOT, "short")},
-        {Header() + Record(MD_TREE_ROOT, Pack(u64{1}, u32{1}))},
-        {Header() + Tree(7, {7, 7}, {})},
-        {Header() + Tree(7, {6, 7}, {}) + Tree(7, {5, 7}, {})},
-        {Header() + Tree(0, {6, 0}, {})},
-        {Header() + Pack(u16{MD_INVALIDATED_ITEMS}, u32{100}, u64{1})},
-        {Header() + Pack(u16{200}, ~u32{0})},
-        {Header() + Pack(u16{MD_SESSION_END}, u32{1})},
+    const std::string cases[] = {
+        End(8),
+        Tree(0, {}, {}),
+        links,
+        Header() + Header().substr(22),  // a second start
+        Header() + Record(40),
+        Header() + "x",
+        Header() + Record(MD_PARTIALLY_INVALIDATED),
+        Header() + Record(MD_PARTIALLY_INVALIDATED, Pack(u64{1}, ~u32{0})),
+        Header() + links + links,
+        Header() + Record(MD_LINKS, Pack(u16{1}, ~u32{0})),
+        Header() + Record(MD_TREE_ROOT, "short"),
+        Header() + Record(MD_TREE_ROOT, Pack(u64{1}, u32{1})),
+        Header() + Tree(7, {7, 7}, {}),
+        Header() + Tree(7, {6, 7}, {}) + Tree(7, {5, 7}, {}),
+        Header() + Tree(0, {6, 0}, {}),
+        Header() + Pack(u16{MD_INVALIDATED_ITEMS}, u32{100}, u64{1}),
+        Header() + Pack(u16{200}, ~u32{0}),
+        Header() + Pack(u16{MD_SESSION_END}, u32{1}),
     };
-    for (const auto& [records, code] : cases) {
-        const MetadataFile file({records});
-        EXPECT_EQ(ThrownError([&] { Opened archive(file); }).GetCode(), code)
-            << &records - &cases[0].records;
+    const std::string before = Header() + Tree(0, {}, {{5, {}}}) + End(5);
+    for (const std::string& records : cases) {
+        SCOPED_TRACE(&records - cases);
+        const MetadataFile file({before, records, before});
+        const Opened archive(file);
+        EXPECT_EQ(archive.preloader.GetMetadataEnd().tail, METADATA_BROKEN);
+        EXPECT_EQ(archive.GetChildIds(0).front(), 5u);
     }
+    const auto open = [](const std::string& records) {
+        const MetadataFile file({records});
+        return ThrownError([&] { Opened archive(file); }).GetCode();
+    };
+    EXPECT_EQ(open(End(8)), 0x1703EEu);  // nothing comes before
+    EXPECT_EQ(open(before + Header(0x305)), 0x1703F6u);
 }
 
 TEST(SessionLoading, ChecksTheOptionsOfTheFirstSession) {
@@ -366,6 +371,7 @@ TEST(SessionLoading, SurvivesAnyFlippedByte) {
     const MetadataFile whole(units, COMPRESSION_STORED);
     for (u64 offset = 0; offset < whole.bytes.size(); ++offset) {
         for (const char flip : {0x01, 0x7F}) {
+            SCOPED_TRACE(testing::Message() << offset << " ^ " << int(flip));
             MetadataFile file = whole;
             file.bytes[offset] ^= flip;
             const Common::Error error = ThrownError([&] {
