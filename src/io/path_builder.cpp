@@ -23,12 +23,16 @@ std::shared_ptr<PathBuilder> CreatePathBuilder(Common::String path) {
 }
 
 std::shared_ptr<PathBuilder> PathBuilder::AddChild(const Common::String& name) const {
+    return CreatePathBuilder(GetChildPath(name));
+}
+
+Common::String PathBuilder::GetChildPath(const Common::String& name) const {
     if (name.empty()) throw Common::Error(Messages::EmptyChildName);
     Common::String path;
     path.reserve(path_.size() + 1 + name.size());  // listings make a path for each item
     if (!path_.empty()) path.append(path_) += kSeparator;
     path += GetComponentEscaper().Escape(name);
-    return CreatePathBuilder(std::move(path));
+    return path;
 }
 
 Common::String PathBuilder::GetChild() const {

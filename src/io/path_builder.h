@@ -13,7 +13,9 @@ class PathBuilder {
 public:
     explicit PathBuilder(Common::String path) : path_(std::move(path)) {}
 
-    std::shared_ptr<PathBuilder> AddChild(const Common::String& name) const;  // not empty
+    // The path of a child, whose name isn't empty.
+    std::shared_ptr<PathBuilder> AddChild(const Common::String& name) const;
+    Common::String GetChildPath(const Common::String& name) const;
 
     // The last name, unescaped, and the path without it. An empty path has neither: they throw.
     Common::String GetChild() const;

@@ -138,7 +138,8 @@ struct SelectionOptions {
     // The ranks whose properties the queries look at, and the results carry; else all.
     std::optional<std::set<uint32_t>> PropertyRanks = {};
 
-    // The ranks of the items that the queries see; without any, all.
+    // The ranks of the items that the queries see; all without any, and in a query that starts at
+    // the root.
     std::optional<std::set<uint32_t>> ItemRanks = {};
 
     // "NonCachingItemsCursor": only the items of the last frame stay open for blobs.

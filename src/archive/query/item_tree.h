@@ -11,9 +11,11 @@ struct ItemNodeData {
     std::shared_ptr<ItemReader> Reader;         // with what the query adds to the item, and hides
     std::shared_ptr<const PathBuilder> Parent;  // the way to the item above; null above the root
 
-    // The way on which the query came to it. Most items of a long list are not asked for it.
-    std::shared_ptr<const PathBuilder> GetPath() const {
-        return Parent ? Parent->AddChild(Reader->GetUid().FullPath) : CreatePathBuilder({});
+    // With the path on which the query came to it. Most items of a long list are not asked for it.
+    ItemUid GetUid() const {
+        ItemUid uid = Reader->GetUid();
+        uid.FullPath = Parent ? Parent->GetChildPath(uid.FullPath) : Common::String();
+        return uid;
     }
 };
 using ItemNodeEnumerator = DataEnumerator<ItemNodeData>;

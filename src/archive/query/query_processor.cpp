@@ -72,7 +72,8 @@ std::unique_ptr<ItemNodeEnumerator> RunItemQuery(ItemByUidFinder& finder,
     const uint64_t offset = query.Limit.Offset;
     const uint64_t end = query.Limit.Count ? offset + *query.Limit.Count : ~uint64_t{0};
 
-    auto items = MakeCancelCheckingEnumerator(SelectItems(finder, root, query, options), canceller);
+    auto items = MakeCancelCheckingEnumerator(SelectItems(finder, root, query, options, canceller),
+                                              canceller);
     items = ApplyWhereFilter(std::move(items), query.Where.ItemFilter, ranks);
     items = query.Aggregate  // no order changes it
                 ? ApplyAggregation(std::move(items), query.Aggregate, ranks)

@@ -1,11 +1,11 @@
 #include "archive/query/select_items.h"
 
 #include <algorithm>
+#include <map>
 
 #include "archive/query/messages.h"
 #include "archive/storage/item_reader_decorators.h"
 #include "archive/storage/item_reference.h"
-#include "archive/storage/propagate_actual_uid.h"
 #include "io/enumerators.h"
 
 namespace VizOdiziv {
@@ -45,19 +45,20 @@ std::unique_ptr<ItemReaderEnumerator> SortByName(ItemReaderEnumerator& items, bo
 }
 
 // Visits every item before those below it. Beside the current item it holds the lists on the way
-// down to it, as far as something is left of them.
+// down to it, as far as something is left of them, but only one path: users make deep trees.
 class ItemWalk final : public ItemNodeEnumerator {
 public:
-    ItemWalk(std::shared_ptr<ItemReader> start, const ItemQuery& query, DataFilter filter)
+    ItemWalk(std::shared_ptr<ItemReader> start, const ItemQuery& query, const Levels& levels,
+             DataFilter filter, std::shared_ptr<SelfCanceller> canceller)
         : query_(query),
           filter_(std::move(filter)),
-          levels_(GetLevels(query)),
-          item_(std::move(start)),
-          actual_uid_(PropagateActualUid(*item_, {})) {
+          levels_(levels),
+          canceller_(std::move(canceller)) {
         if (levels_.first == levels_.end) return;
-        lists_.push_back({{}, {}, 0, MakeContainerEnumerator(std::vector{item_})});
         if (const Common::String& path = query.What.Path; !path.empty())
-            lists_.back().parent = CreatePathBuilder(path)->GetParentPath();
+            parent_ = CreatePathBuilder(path)->GetParentPath();
+        lists_.push_back({0, 0, MakeContainerEnumerator(std::vector{std::move(start)})});
+        TakeItem();
         if (levels_.first == 1) MoveNext();
     }
 
@@ -66,7 +67,7 @@ public:
     ItemNodeData GetValue() override {
         Detail::EnsureIsValid(IsValid());
         PropertyTree added;
-        if (actual_uid_) SetActualUid(*actual_uid_, added);
+        if (!places_.empty()) SetActualUid(GetActualUid(), added);
         if (IsRecursive(query_.What.Traversal)) added["QueryResultDepth"] = lists_.back().level;
 
         auto item = item_;
@@ -75,7 +76,7 @@ public:
                                                         std::move(added));
         if (const auto& hidden = query_.What.HiddenAttributes)
             item = CreateAttributeFilteringItemReader(item, *hidden);
-        return {std::move(item), lists_.back().parent};
+        return {std::move(item), parent_};
     }
 
     void MoveNext() override {
@@ -83,52 +84,87 @@ public:
         const uint64_t next_level = lists_.back().level + 1;
         std::unique_ptr<ItemReaderEnumerator> children;
         if (next_level < levels_.end && MayEnter()) children = ListChildren();
-
-        std::shared_ptr<const PathBuilder> path;
-        if (children && children->IsValid())
-            path = ItemNodeData{item_, lists_.back().parent}.GetPath();
+        const bool enters = children && children->IsValid();
+        if (enters) parent_ = CreatePathBuilder(GetPath());
 
         lists_.back().items->MoveNext();
+        const size_t list_count = lists_.size();
         while (!lists_.empty() && !lists_.back().items->IsValid()) lists_.pop_back();
-        if (path) lists_.push_back({path, actual_uid_, next_level, std::move(children)});
-        if (lists_.empty()) return;
-
-        item_ = lists_.back().items->GetValue();
-        actual_uid_ = PropagateActualUid(*item_, lists_.back().parent_uid);
+        if (enters)
+            lists_.push_back({next_level, parent_->GetPath().size(), std::move(children)});
+        else if (lists_.empty())
+            return;
+        else if (lists_.size() != list_count)
+            parent_ = CreatePathBuilder(parent_->GetPath().substr(0, lists_.back().parent_length));
+        TakeItem();
     }
 
 private:
     struct List {
-        std::shared_ptr<const PathBuilder> parent;  // null above the root
-        std::optional<ItemUid> parent_uid;
         uint64_t level;
+        size_t parent_length;  // of the path to the item above
         std::unique_ptr<ItemReaderEnumerator> items;
     };
 
-    // A reference is entered where it is no result itself, but the start of what is below it.
+    // An item that says where it really is, and with it all that is below.
+    struct Place {
+        ItemUid uid;
+        size_t path_length;
+    };
+
+    void TakeItem() {
+        const uint64_t level = lists_.back().level;
+        item_ = lists_.back().items->GetValue();
+        places_.erase(places_.lower_bound(level), places_.end());
+        if (auto uid = ReadActualUid(*item_))
+            places_.emplace(level, Place{std::move(*uid), GetPath().size()});
+    }
+
+    Common::String GetPath() const { return ItemNodeData{item_, parent_}.GetUid().FullPath; }
+
+    ItemUid GetActualUid() const {
+        const Place& place = places_.rbegin()->second;
+        ItemUid uid = place.uid;
+        uid.FullPath += GetPath().substr(place.path_length);
+        return uid;
+    }
+
+    // No reference is entered below itself: one to a folder above it would lead down for ever.
+    // Where the query stops at references, it still enters one that is no result, but the start.
     bool MayEnter() const {
+        const uint64_t level = lists_.back().level;
+        const auto place = places_.find(level);
         PropertyTree computed;
-        return !query_.What.StopAtReferences || lists_.back().level < levels_.first ||
-               !TryReadItemProperties(*item_, kComputedPropertiesRank, computed) ||
-               !IsReference(computed);
+        if (place == places_.end() ||
+            !TryReadItemProperties(*item_, kComputedPropertiesRank, computed) ||
+            !IsReference(computed))
+            return true;
+        if (query_.What.StopAtReferences && level >= levels_.first) return false;
+        return std::none_of(places_.begin(), place, [&](const auto& above) {
+            return above.second.uid == place->second.uid;
+        });
     }
 
     std::unique_ptr<ItemReaderEnumerator> ListChildren() const {
         auto children = item_->GetChildren();
+        const auto* const order =
+            query_.Sort ? std::get_if<ByPathSortRule>(&*query_.Sort) : nullptr;
+        if (order || query_.Where.TraversalFilter)  // may read a whole folder at once
+            children = MakeCancelCheckingEnumerator(std::move(children), canceller_);
         if (query_.Where.TraversalFilter)
             children = MakeFilteringEnumerator(
                 std::move(children), [this](const auto& child) { return filter_(*child); });
-        const auto* const order =
-            query_.Sort ? std::get_if<ByPathSortRule>(&*query_.Sort) : nullptr;
         return order ? SortByName(*children, order->Ascending) : std::move(children);
     }
 
     const ItemQuery query_;
     const DataFilter filter_;
     const Levels levels_;
-    std::shared_ptr<ItemReader> item_;   // the current one
-    std::optional<ItemUid> actual_uid_;  // its own, or derived from the items above
+    const std::shared_ptr<SelfCanceller> canceller_;
+    std::shared_ptr<ItemReader> item_;           // the current one
+    std::shared_ptr<const PathBuilder> parent_;  // the path to the item above; null above the root
     std::vector<List> lists_;
+    std::map<uint64_t, Place> places_;  // by level, down to the current item
 };
 
 }  // namespace
@@ -136,7 +172,8 @@ private:
 std::unique_ptr<ItemNodeEnumerator> SelectItems(ItemByUidFinder& finder,
                                                 const std::shared_ptr<ItemReader>& root,
                                                 const ItemQuery& query,
-                                                const SelectionOptions& options) {
+                                                const SelectionOptions& options,
+                                                std::shared_ptr<SelfCanceller> canceller) {
     const WhatClause& what = query.What;
     auto start = root;
     if (start && !what.Path.empty()) {
@@ -146,15 +183,14 @@ std::unique_ptr<ItemNodeEnumerator> SelectItems(ItemByUidFinder& finder,
     }
     if (!start) return MakeEmptyEnumerator<ItemNodeData>();
 
-    // The filter sees the start of a subtree even if that is the root, which is no result.
+    const Levels levels = GetLevels(query);
     DataFilter filter(query.Where.TraversalFilter, options.PropertyRanks);
-    const bool is_start_tested =
-        what.Traversal == TraversalKind::Subtree || what.Traversal == TraversalKind::Item;
-    if (is_start_tested && !filter(*start)) {
+    if (levels.first == 0 && !filter(*start)) {
         if (what.Traversal == TraversalKind::Item) throw Common::Error(Messages::TreeEmpty);
         return MakeEmptyEnumerator<ItemNodeData>();
     }
-    return std::make_unique<ItemWalk>(std::move(start), query, std::move(filter));
+    return std::make_unique<ItemWalk>(std::move(start), query, levels, std::move(filter),
+                                      std::move(canceller));
 }
 
 std::unique_ptr<ItemNodeEnumerator> ApplyWhereFilter(

@@ -2,6 +2,7 @@
 
 #include "archive/query/item_tree.h"
 #include "archive/storage/item_by_uid_finder.h"
+#include "tasks/canceller.h"
 
 namespace VizOdiziv {
 
@@ -12,7 +13,8 @@ namespace VizOdiziv {
 std::unique_ptr<ItemNodeEnumerator> SelectItems(ItemByUidFinder& finder,
                                                 const std::shared_ptr<ItemReader>& root,
                                                 const ItemQuery& query,
-                                                const SelectionOptions& options);
+                                                const SelectionOptions& options,
+                                                std::shared_ptr<SelfCanceller> canceller);
 
 // The items that pass a DataFilter; all of them without a predicate.
 std::unique_ptr<ItemNodeEnumerator> ApplyWhereFilter(

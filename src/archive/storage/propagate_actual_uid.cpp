@@ -10,7 +10,7 @@ std::optional<ItemUid> PropagateActualUid(const ItemReader& item,
     auto uid = ReadActualUid(item);
     if (uid || !parent) return uid;
     uid = parent;
-    uid->FullPath = PathBuilder(parent->FullPath).AddChild(item.GetUid().FullPath)->GetPath();
+    uid->FullPath = PathBuilder(parent->FullPath).GetChildPath(item.GetUid().FullPath);
     return uid;
 }
 

@@ -21,7 +21,7 @@ std::string Walk(ItemNodeEnumerator& items) {
     std::string names;
     for (; items.IsValid(); items.MoveNext()) {
         if (!names.empty()) names += ' ';
-        names += Common::Utf8FromUtf16(items.GetValue().GetPath()->GetPath());
+        names += Common::Utf8FromUtf16(items.GetValue().GetUid().FullPath);
     }
     return names;
 }
@@ -97,7 +97,7 @@ TEST_F(QueryProcessorTest, KeepsOnlyWhatTheLimitNeeds) {
     const auto held = tree.use_count();
     for (int i = 0; i < 1000; ++i) all->MoveNext();
     for (int i = 0; i < 500; ++i, all->MoveNext(), some->MoveNext())
-        ASSERT_EQ(some->GetValue().GetPath()->GetPath(), all->GetValue().GetPath()->GetPath());
+        ASSERT_EQ(some->GetValue().GetUid().FullPath, all->GetValue().GetUid().FullPath);
     EXPECT_FALSE(some->IsValid());
     EXPECT_LT(held, 13000);
 }
@@ -125,7 +125,7 @@ TEST_F(QueryProcessorTest, Aggregates) {
               u"The required property 'Size' is missing.");
 
     const auto result = Run({.Aggregate = CountCommand()})->GetValue();
-    EXPECT_EQ(result.GetPath()->GetPath(), u"");
+    EXPECT_EQ(result.GetUid().FullPath, u"");
     EXPECT_EQ(result.Reader->GetPropertyRanks(), std::vector{kComputedPropertiesRank});
     EXPECT_FALSE(Run({.Aggregate = CountCommand(), .Limit = {.Offset = 1}})->IsValid());
 }

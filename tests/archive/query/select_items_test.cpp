@@ -22,11 +22,11 @@ struct SelectItemsTest : testing::Test {
         std::string result;
         const auto root = tree->OpenRoot(resolver);
         resolver->SetRoot(root);
-        const auto items = SelectItems(*finder, root, query, options);
+        const auto items = SelectItems(*finder, root, query, options, canceller);
         for (; items->IsValid(); items->MoveNext()) {
             const ItemNodeData item = items->GetValue();
             if (!result.empty()) result += ' ';
-            result += Common::Utf8FromUtf16(item.GetPath()->GetPath());
+            result += Common::Utf8FromUtf16(item.GetUid().FullPath);
             PropertyTree computed;
             TryReadItemProperties(*item.Reader, kComputedPropertiesRank, computed);
             if (const auto depth = FindTreeProperty<std::string>(computed, "QueryResultDepth"))
@@ -42,6 +42,7 @@ struct SelectItemsTest : testing::Test {
 
     const std::shared_ptr<ItemByUidFinder> finder = std::make_shared<ItemByUidFinder>();
     const std::shared_ptr<LinkResolver> resolver = std::make_shared<LinkResolver>(finder);
+    std::shared_ptr<Canceller> canceller = CreateStandardCanceller();
     std::shared_ptr<ItemTree> tree = std::make_shared<ItemTree>(TreeItem{
         .Children = {{.Uid = {u"b"},
                       .Properties = Sized(10),
@@ -87,8 +88,8 @@ TEST_F(SelectItemsTest, VisitsTheLevelsOfTheTraversal) {
 
     // The root alone has an empty path, but it is there.
     const ItemQuery root{.What = {.Traversal = Item}};
-    EXPECT_TRUE(SelectItems(*finder, tree->OpenRoot(), root, {})->IsValid());
-    EXPECT_FALSE(SelectItems(*finder, nullptr, root, {})->IsValid());
+    EXPECT_TRUE(SelectItems(*finder, tree->OpenRoot(), root, {}, canceller)->IsValid());
+    EXPECT_FALSE(SelectItems(*finder, nullptr, root, {}, canceller)->IsValid());
 }
 
 TEST_F(SelectItemsTest, HidesWhatATraversalFilterRefusesWithAllBelow) {
@@ -102,7 +103,8 @@ TEST_F(SelectItemsTest, HidesWhatATraversalFilterRefusesWithAllBelow) {
     EXPECT_EQ(select(Subtree, large), "b:0 b/1:1 b/1/x\\/y:2");
     EXPECT_EQ(select(Subtree, not_20), "b:0 b/2:1");
 
-    // The start counts only where it is a result.
+    // The start counts only where it is a result, which the root is not: it has no size.
+    EXPECT_EQ(Select({.Where = {.TraversalFilter = large}}), "b:1 b/1:2 b/1/x\\/y:3 a:1");
     const auto larger = MakeAttributeGreaterPredicate("Size", 10);
     EXPECT_EQ(select(Children, larger), "b/1");
     EXPECT_EQ(select(Descendants, larger), "b/1:1 b/1/x\\/y:2");
@@ -130,7 +132,7 @@ TEST_F(SelectItemsTest, SeesOnlyItemsAndPropertiesOfTheRanks) {
 
 TEST_F(SelectItemsTest, HidesAttributes) {
     const ItemQuery query{.What = {.Path = u"a", .HiddenAttributes = {{"Size", "Other"}}}};
-    const auto items = SelectItems(*finder, tree->OpenRoot(), query, {});
+    const auto items = SelectItems(*finder, tree->OpenRoot(), query, {}, canceller);
     EXPECT_EQ(ReadItemProperties(*items->GetValue().Reader, 0), PropertyTree());
 }
 
@@ -155,6 +157,35 @@ TEST_F(SelectItemsTest, TellsWhereItemsBelowAReferenceReallyAre) {
     EXPECT_EQ(select(u"new/x", Children, true), "new/x/y\\/z=old/x/y\\/z");
 }
 
+TEST_F(SelectItemsTest, EntersNoReferenceBelowItself) {
+    tree = std::make_shared<ItemTree>(TreeItem{
+        .Children = {
+            {.Uid = {u"a", 1, 7}, .Children = {{.Uid = {u"b", 5, 7}, .IsReference = true}}},
+            {.Uid = {u"b", 1, 7}, .Children = {{.Uid = {u"a", 5, 7}, .IsReference = true}}}}});
+    EXPECT_EQ(Select({}),
+              "a:1 a/b:2=b a/b/a:3=a a/b/a/b:4=b "
+              "b:1 b/a:2=a b/a/b:3=b b/a/b/a:4=a");
+}
+
+TEST_F(SelectItemsTest, StopsInsideAFolderWhenItIsCancelled) {
+    TreeItem root;
+    for (int i = 0; i < 1000; ++i) root.Children.push_back({.Uid = {u"item"}});
+    tree = std::make_shared<ItemTree>(std::move(root));
+    int opened = 0;
+    tree->OnCall = [&](const std::string& call) {
+        opened += call == "Open item";
+        if (opened == 10) canceller->Cancel();
+    };
+    const auto none = std::make_shared<PredicateNode>(AttributeExistsPredicateNode{"Size"});
+    const ItemQuery queries[] = {{.Where = {.TraversalFilter = none}}, {.Sort = ByPathSortRule()}};
+    for (const ItemQuery& query : queries) {
+        opened = 0;
+        canceller = CreateStandardCanceller();
+        EXPECT_EQ(ThrownError([&] { Select(query); }).GetMessage(), u"Canceled.");
+        EXPECT_EQ(opened, 10);
+    }
+}
+
 TEST_F(SelectItemsTest, ReadsWhatIsAskedForAndNoMore) {
     TreeItem root;
     for (int i = 0; i < 1000; ++i)
@@ -166,7 +197,7 @@ TEST_F(SelectItemsTest, ReadsWhatIsAskedForAndNoMore) {
         if (opened == 10) throw Common::Error(Messages::Canceled);
     };
 
-    auto items = SelectItems(*finder, tree->OpenRoot(), {}, {});
+    auto items = SelectItems(*finder, tree->OpenRoot(), {}, {}, canceller);
     EXPECT_LE(opened, 2);
     const auto read_all = [&] {
         for (; items->IsValid(); items->MoveNext()) items->GetValue();
@@ -179,11 +210,11 @@ TEST_F(SelectItemsTest, ReadsWhatIsAskedForAndNoMore) {
 
 TEST_F(SelectItemsTest, FiltersResultsByTheirProperties) {
     const auto filter = [&](const Predicate& predicate) {
-        const auto items =
-            ApplyWhereFilter(SelectItems(*finder, tree->OpenRoot(), {}, {}), predicate, {{0}});
+        const auto items = ApplyWhereFilter(
+            SelectItems(*finder, tree->OpenRoot(), {}, {}, canceller), predicate, {{0}});
         std::string result;
         for (; items->IsValid(); items->MoveNext())
-            result += Common::Utf8FromUtf16(items->GetValue().GetPath()->GetPath()) + ' ';
+            result += Common::Utf8FromUtf16(items->GetValue().GetUid().FullPath) + ' ';
         return result;
     };
     EXPECT_EQ(filter(nullptr), "b b/2 b/1 b/1/x\\/y a ");
