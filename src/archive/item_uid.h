@@ -22,6 +22,12 @@ struct ItemUid {
         return std::tie(BackupTime, ItemType, FullPath) <=>
                std::tie(other.BackupTime, other.ItemType, other.FullPath);
     }
+
+    static void VisitFields(auto& record, auto&& field) {
+        field(1, record.FullPath);
+        field(2, record.ItemType);
+        field(3, record.BackupTime);
+    }
 };
 
 // The item that stands for a backup, a child of the storage's root.

@@ -8,6 +8,7 @@
 
 #include "core/file/buf_ifile.h"
 #include "core/file/messages.h"
+#include "support/hex.h"
 #include "support/thrown_error.h"
 
 using namespace Serialization;
@@ -15,17 +16,6 @@ using namespace Serialization;
 namespace {
 
 using Bytes = std::vector<uint8_t>;
-
-std::string Hex(const Bytes& bytes) {
-    std::string text;
-    for (const uint8_t byte : bytes) {
-        constexpr char kDigits[] = "0123456789ABCDEF";
-        if (!text.empty()) text += ' ';
-        text += kDigits[byte >> 4];
-        text += kDigits[byte & 15];
-    }
-    return text;
-}
 
 enum class Colour : uint32_t { Red, Green };
 

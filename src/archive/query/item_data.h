@@ -11,6 +11,14 @@ struct ItemData {
     uint32_t Rank = 0;
     PropertySets Properties;  // "QueryIndex", of rank 0x10000, says which query gave it
     std::vector<BlockInfo> Blobs;
+
+    static void VisitFields(auto& record, auto&& field) {
+        field(1, record.Id);
+        field(2, record.Uid);
+        field(3, record.Rank);
+        field(4, record.Properties);
+        field(5, record.Blobs);
+    }
 };
 
 }  // namespace VizOdiziv

@@ -16,6 +16,11 @@ struct BlockInfo {
     uint32_t Rank = 0;
 
     bool operator==(const BlockInfo&) const = default;
+
+    static void VisitFields(auto& record, auto&& field) {
+        field(1, record.Tag);
+        field(2, record.Rank);
+    }
 };
 
 // The properties and blobs of one item. A reader never changes, any number of threads may use it,
