@@ -162,7 +162,7 @@ void BackupFolder(Archive& archive, const path& folder) {
 }
 
 void RestoreSlice(Item& slice, const path& folder) {
-    std::vector<uint8_t> buffer(1 << 20);
+    std::vector<uint8_t> buffer(1 << 16);  // the processor's cache has room for it
     RestoreChildren(slice, folder, buffer);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cstring>
 #include <span>
 #include <vector>
 
@@ -20,6 +21,15 @@ class SimpleOutputStream;
 
 using Md5Digest = std::array<uint8_t, 16>;
 Md5Digest ArchiveMd5(const void* data, size_t size);
+
+// For tables by digest.
+struct DigestHash {
+    size_t operator()(const Md5Digest& digest) const noexcept {
+        size_t hash;
+        std::memcpy(&hash, digest.data(), sizeof hash);
+        return hash;
+    }
+};
 
 constexpr uint32_t kMostHashBlocks = 0x34000;  // in one record
 

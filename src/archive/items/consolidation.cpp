@@ -75,14 +75,16 @@ HashBlockIndex* OutputArchive::GetHashBlockIndex() {
 }
 
 void OutputArchive::IndexHashBlocks() try {
-    VisitItems(input_, [this](InputItem& item, InputItem&) {
+    input_.VisitItemsWithDigests([this](uint64_t id, UnitPosition position) {
         // The data of deleted items may be gone.
-        if (item.IsItemInvalidated() || !item.IsHashAvailable()) return;
+        if (input_.GetInvalidateItemsSupp().IsItemInvalidated(id)) return;
+        const std::shared_ptr<InputItem> item = input_.GetItemAt(id, position);
+        if (!item->IsHashAvailable()) return;
         for (const uint32_t attribute : {2, 4}) {
-            const NonresidentAttributeHash* const hash = item.GetAttributeHash(attribute);
+            const NonresidentAttributeHash* const hash = item->GetAttributeHash(attribute);
             for (uint32_t i = 0; hash && i != hash->GetCount(); ++i)
-                if (auto mark = item.GetNonresidentMark(attribute, i))
-                    hash_blocks_->emplace(hash->GetHashDigest(i), std::move(mark));
+                if (auto mark = item->GetNonresidentMark(attribute, i))
+                    hash_blocks_->Add(hash->GetHashDigest(i), std::move(mark));
         }
     });
 } catch (const Error& error) {

@@ -17,9 +17,7 @@ RiFilesInputArchive::RiFilesInputArchive(Common::ri_file& metadata, Common::ri_f
     if (data) data_.emplace(*data, false, 32 << 20);
     metadata_.SetVersion(options_->GetArchiveVersion());
 
-    std::vector<LinkRecord> links;
-    result_ = preloader_.PreloadSessions(links);
-    links_ = LinkTable(std::move(links));
+    result_ = preloader_.PreloadSessions();
     if (result_ == SF_EMPTY) {
         values_ = std::make_shared<KeyValueStorage>();
         return;
@@ -82,9 +80,20 @@ void RiFilesInputArchive::InvalidateSessionItem(uint64_t id) {
 
 // ---- Links
 
+// Those of many backups take long to load and much memory, and most users need none.
+const LinkTable& RiFilesInputArchive::GetLinks() {
+    const std::lock_guard lock(mutex_);
+    if (!links_) {
+        std::vector<LinkRecord> links;
+        if (total_) total_->CollectLinks(LINK_VERSION, links);
+        links_.emplace(std::move(links));
+    }
+    return *links_;
+}
+
 std::shared_ptr<InputItem> RiFilesInputArchive::GetLinkedItem(uint16_t kind, uint64_t id) {
     if (kind == LINK_VERSION) {
-        const LinkRecord* const link = links_.Find(id);
+        const LinkRecord* const link = GetLinks().Find(id);
         return link ? GetItemAt(link->to_id, link->to_position) : nullptr;
     }
     const auto item = FindOpenItem(id);
@@ -95,7 +104,7 @@ std::shared_ptr<InputItem> RiFilesInputArchive::GetLinkedItem(uint16_t kind, uin
 
 std::shared_ptr<InputItem> RiFilesInputArchive::GetRootLinkedItem(uint64_t id) {
     const LinkRecord* root = nullptr;
-    while (const LinkRecord* const link = links_.Find(id)) {
+    while (const LinkRecord* const link = GetLinks().Find(id)) {
         root = link;
         id = link->to_id;
     }
@@ -105,7 +114,7 @@ std::shared_ptr<InputItem> RiFilesInputArchive::GetRootLinkedItem(uint64_t id) {
 std::shared_ptr<InputArchiveItemEnumerator> RiFilesInputArchive::EnumLinkedFromItems(
     uint16_t kind, uint64_t id, uint64_t largest_id, bool skip_invalidated) {
     if (kind == LINK_VERSION)
-        return EnumNewerVersions(*this, links_, id, largest_id, skip_invalidated);
+        return EnumNewerVersions(*this, GetLinks(), id, largest_id, skip_invalidated);
     const auto item = FindOpenItem(id);
     if (!item || !total_) return EnumItems(*this, [] { return ITEM_ID_MAX; });
     return EnumLinkHolders(*this, *total_, kind, item->GetBlockOffset(), id);
@@ -113,7 +122,8 @@ std::shared_ptr<InputArchiveItemEnumerator> RiFilesInputArchive::EnumLinkedFromI
 
 std::shared_ptr<InputArchiveItemEnumerator> RiFilesInputArchive::EnumLinkedToItems(
     uint16_t kind, uint64_t id, bool skip_invalidated) {
-    return kind == LINK_VERSION ? EnumOlderVersions(*this, links_, id, skip_invalidated) : nullptr;
+    return kind == LINK_VERSION ? EnumOlderVersions(*this, GetLinks(), id, skip_invalidated)
+                                : nullptr;
 }
 
 // ---- Slices
@@ -126,8 +136,11 @@ void RiFilesInputArchive::ListSlices() {
             slice_ids_.push_back(GetChildId(cursor));
     });
     std::ranges::sort(slice_ids_);
-    has_linked_slices_ =
-        std::ranges::any_of(slice_ids_, [this](uint64_t id) { return links_.Find(id) != nullptr; });
+}
+
+bool RiFilesInputArchive::HasLinkedSlices() {
+    return std::ranges::any_of(
+        slice_ids_, [&links = GetLinks()](uint64_t id) { return links.Find(id) != nullptr; });
 }
 
 uint64_t RiFilesInputArchive::GetNextSliceId(uint64_t slice_id) {

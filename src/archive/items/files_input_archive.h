@@ -33,6 +33,9 @@ public:
     std::shared_ptr<InputItem> GetLinkedItem(uint16_t kind, uint64_t id) override;
     std::shared_ptr<InputItem> GetRootLinkedItem(uint64_t id) override;
     void ReleaseItem(uint64_t id) override;
+    void VisitItemsWithDigests(const ItemVisitor& visit) override {
+        if (total_) total_->VisitItemsWithDigests(visit);
+    }
     std::shared_ptr<ItemIdEnumerator> EnumItemIdSet(uint64_t id) override;
 
     LinkHelper& GetLinkHelper() override { return link_helper_; }
@@ -57,7 +60,7 @@ public:
     }
     uint64_t GetNextSliceId(uint64_t slice_id) override;
     uint64_t GetPrevSliceId(uint64_t slice_id) override;
-    bool HasLinkedSlices() override { return has_linked_slices_; }
+    bool HasLinkedSlices() override;
     std::shared_ptr<KeyValueStorage> GetDeduplicationStorage() override { return values_; }
     std::recursive_mutex& GetMutex() override { return mutex_; }
     std::weak_ptr<void> GetLifetime() override { return lifetime_; }
@@ -65,6 +68,7 @@ public:
 private:
     void Check(bool use_data);
     void ListSlices();
+    const LinkTable& GetLinks();
 
     const std::shared_ptr<ArchiveOptions> options_;
     std::recursive_mutex mutex_;  // of the items and what they share
@@ -76,10 +80,9 @@ private:
     PreloadSessionResult result_ = SF_EMPTY;
     std::shared_ptr<KeyValueStorage> values_;
     InputInvalidateSupp invalidation_;
-    LinkTable links_;
+    std::optional<LinkTable> links_;  // once somebody has asked for them
     InputLinkHelper link_helper_{*this};
     std::vector<uint64_t> slice_ids_;  // sorted
-    bool has_linked_slices_ = false;
     std::unordered_map<uint64_t, std::weak_ptr<InputItem>> open_items_;
     const std::shared_ptr<void> lifetime_ = std::make_shared<char>();
 };

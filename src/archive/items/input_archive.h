@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <mutex>
 #include <tuple>
 
@@ -61,6 +62,9 @@ struct SliceSizes {
     uint64_t total = ~uint64_t{0}, own = ~uint64_t{0}, own_in_file = ~uint64_t{0};
 };
 
+// Takes an item's id and the place of its record.
+using ItemVisitor = std::function<void(uint64_t id, UnitPosition position)>;
+
 class InputArchive {
 public:
     virtual ~InputArchive() = default;
@@ -81,6 +85,8 @@ public:
     virtual std::shared_ptr<InputItem> GetLinkedItem(uint16_t kind, uint64_t id) = 0;
     virtual std::shared_ptr<InputItem> GetRootLinkedItem(uint64_t id) = 0;
     virtual void ReleaseItem(uint64_t id) = 0;
+    // In the order of their records, also those that were deleted.
+    virtual void VisitItemsWithDigests(const ItemVisitor& visit) = 0;
     // The children of an item of the last session that only the paths of others tell.
     virtual std::shared_ptr<ItemIdEnumerator> EnumItemIdSet(uint64_t id) = 0;
 

@@ -53,6 +53,7 @@ public:
     // Children that a session without an end names only on the way to others: it did not come to
     // writing them as children.
     std::set<uint64_t> GetPathChildren(uint64_t id) const;
+    void VisitItemsWithDigests(const ItemVisitor& visit) const;
 
     // Made by the first call; sessions that are merged after it don't count.
     InputSessionInvalidateSupp& GetInvalidateSupp();

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstring>
 #include <unordered_map>
 
 #include "archive/format/hash_data.h"
@@ -30,15 +29,7 @@ public:
     void Deserialize(SimpleInputStream& stream);
 
 private:
-    struct Hash {
-        size_t operator()(const Md5Digest& key) const {
-            size_t hash;
-            std::memcpy(&hash, key.data(), sizeof hash);
-            return hash;
-        }
-    };
-
-    std::unordered_map<Md5Digest, Value, Hash> values_;
+    std::unordered_map<Md5Digest, Value, DigestHash> values_;
     std::vector<const Value*> new_values_;
     uint64_t new_size_ = 0;
 };

@@ -155,13 +155,12 @@ void NonresidentWriter::AddHashedBlock(Bytes block) {
     std::shared_ptr<Mark> mark = FindInBase(hash);
     if (!mark && index) {
         source = Source::Index;
-        const auto found = index->find(hash.digest);
-        if (found != index->end()) mark = found->second;
+        mark = index->Find(hash.digest);
     }
     if (!mark) {
         source = Source::Own;
         mark = Store(block);
-        if (index) index->emplace(hash.digest, mark);
+        if (index) index->Add(hash.digest, mark);
     }
 
     const bool follows = source == last_source_ &&

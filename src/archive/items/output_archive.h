@@ -1,8 +1,7 @@
 #pragma once
 
-#include <array>
-
 #include "archive/items/archive_options.h"
+#include "archive/items/hash_block_index.h"
 #include "archive/items/invalidation.h"
 #include "archive/items/key_value_storage.h"
 #include "archive/items/output_item.h"
@@ -17,8 +16,6 @@ class Stream;
 
 // The operation value with which space that nothing needs any more is given back.
 constexpr uint32_t kFreeUnusedData = 1;
-
-using HashBlockIndex = std::map<std::array<uint8_t, 16>, std::shared_ptr<Mark>>;  // by MD5
 
 // The items of a session whose records are not written yet, by id.
 struct PendingItem {

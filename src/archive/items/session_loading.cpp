@@ -241,7 +241,7 @@ bool IsDamage(Common::Error error) {
 
 }  // namespace
 
-PreloadSessionResult SessionPreloader::PreloadSessions(std::vector<LinkRecord>& links) {
+PreloadSessionResult SessionPreloader::PreloadSessions() {
     SequenceInputStream stream(manager_, std::make_unique<MetadataStreamProducer>(manager_, end_));
     const auto values = std::make_shared<KeyValueStorage>();
     total_ = std::make_unique<InputSession>(values);
@@ -251,7 +251,6 @@ PreloadSessionResult SessionPreloader::PreloadSessions(std::vector<LinkRecord>& 
         PreloadSessionResult result;
         try {
             result = LoadSession(*session, stream);
-            if (result != SF_ABORTED) session->CollectLinks(LINK_VERSION, links);
         } catch (const Common::Error& error) {
             if (!IsDamage(error) || (!last_ && !session->IsStarted())) throw;
             Common::TraceErrorAtLevel3(error);

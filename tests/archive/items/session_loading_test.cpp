@@ -75,8 +75,10 @@ struct MetadataFile : UnitFile {
 struct Opened {
     explicit Opened(const MetadataFile& units) : file(units.bytes.data(), units.bytes.size()) {
         manager.SetVersion(0x205);
-        result = preloader.PreloadSessions(links);
-        if (preloader.GetLastSession()) total = preloader.GetTotalSession();
+        result = preloader.PreloadSessions();
+        if (!preloader.GetLastSession()) return;
+        total = preloader.GetTotalSession();
+        total->CollectLinks(LINK_VERSION, links);
     }
 
     std::vector<u64> GetChildIds(u64 id) const {
