@@ -24,6 +24,9 @@ private:
 //
 // The units of a stream lie one behind the other: while a stream has several, another one that is
 // closed or flushed throws 0x1703E8. One thread at a time uses the manager and its streams.
+//
+// The destructor waits for the units under way. Small streams that are still being gathered are
+// lost then: Flush before.
 class OutputStreamManager {
 public:
     // Units go to `offset` and on, which is where the file's position stands: at its end, when it
@@ -31,8 +34,6 @@ public:
     // file's error when it can't be asked. The file outlives this object, which alone uses it.
     OutputStreamManager(Common::o_file& file, uint64_t offset, uint32_t compression_level,
                         uint16_t version, uint32_t usual_padding);
-    // Waits for the units under way. Small streams that are still being gathered are lost: Flush.
-    ~OutputStreamManager() = default;
 
     std::unique_ptr<OutputStream> CreateStream(uint32_t data_type, bool gather_small);
     // The type is BLOCK_TYPE_METADATA or BLOCK_TYPE_REVERT; others throw 0x1703E8.

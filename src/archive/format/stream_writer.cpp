@@ -209,8 +209,8 @@ void StreamWriter::BeginData(uint32_t data_type) {
     if (offset_ != RoundUp(offset_, padding_)) {
         constexpr uint8_t kNothing[] = {0x78, 1, 3, 0, 0, 0, 0, 1};  // a zlib stream
         constexpr size_t kLeastSize = sizeof kNothing + 8;
-        std::vector<uint8_t> buffer(kHeaderRoom);
-        buffer.insert(buffer.end(), std::begin(kNothing), std::end(kNothing));
+        std::vector<uint8_t> buffer(kHeaderRoom + sizeof kNothing);
+        std::ranges::copy(kNothing, &buffer[kHeaderRoom]);
         const uint64_t size = RoundUp(offset_ + kLeastSize, padding_) - offset_;
         WriteBytes(FinishUnit(buffer, sizeof kNothing, BLOCK_TYPE_FILLER, COMPRESSION_ZLIB, size,
                               version_));

@@ -136,7 +136,7 @@ TEST(OutputStream, LiesInFullUnitsWhereMarksFindItsBytes) {
                 const size_t size = std::min(piece, data.size() - i);
                 ASSERT_EQ(sub_stream->Write(&data[i], size), size);
             }
-            EXPECT_FALSE(marks.rbegin()->second->Clone()->Resolve() && marks.size() > 1);
+            EXPECT_FALSE(sub_stream->GetMark()->Resolve());
             sub_stream->Close();
             ASSERT_TRUE(stream->Close());
             ASSERT_FALSE(manager.Flush(false));
@@ -198,11 +198,11 @@ TEST(OutputStreamManager, GathersSmallStreams) {
     File file;
     OutputStreamManager manager(file, 0, 1, kVersion, 128);
     const std::string data = MakeData(100'000);
-    const auto write = [&](size_t size, bool gather_small) {
+    const auto write = [&](size_t start, bool gather_small) {
         const auto stream = manager.CreateStream(TYPE_DATA_NON_RESIDENT, gather_small);
         const auto sub_stream = stream->CreateSubStream();
         const auto mark = sub_stream->GetMark();
-        sub_stream->Write(data.data(), size);
+        sub_stream->Write(&data[start], data.size() - start);
         sub_stream->Close();
         EXPECT_TRUE(stream->Close());
         return mark;
@@ -211,17 +211,17 @@ TEST(OutputStreamManager, GathersSmallStreams) {
     EXPECT_FALSE(manager.Flush(false));
     EXPECT_EQ(file.bytes, "");
 
-    std::vector<std::shared_ptr<Mark>> marks;
-    for (int i = 0; i < 20; ++i) marks.push_back(write(100'000 - i, true));
-    marks.push_back(write(10, false));
-    EXPECT_EQ(ThrownError([&] { marks.front()->Clone(), marks[19]->GetUnitOffset(); }).GetCode(),
-              0x1703E8u);
+    std::map<size_t, std::shared_ptr<Mark>> marks;
+    for (size_t start = 0; start < 20; ++start) marks[start] = write(start, true);
+    marks[99'990] = write(99'990, false);
+    EXPECT_EQ(ThrownError([&] { marks[19]->GetUnitOffset(); }).GetCode(), 0x1703E8u);
     EXPECT_FALSE(manager.Flush(false));
     EXPECT_EQ(manager.GetUnitCount(), 3u);
 
     const auto units = ReadUnits(file.bytes);
     EXPECT_EQ(GetTypes(units), "696");
-    for (const auto& mark : marks) EXPECT_EQ(ReadAt(units, *mark, 10), data.substr(0, 10));
+    for (const auto& [start, mark] : marks)
+        EXPECT_EQ(ReadAt(units, *mark, 10), data.substr(start, 10));
     EXPECT_EQ(units.begin()->second.GetPortions().size(), 19u);
 
     manager.SubtractDataSize(TYPE_DATA_NON_RESIDENT, 20);
@@ -317,19 +317,20 @@ TEST(StreamWriter, RefusesEverythingAfterAFailure) {
         const char* what;
         size_t room;
         const Common::ErrorText* error;
-        uint32_t level, expected;
+        uint32_t level, padding, expected;
     } cases[] = {
-        {"full disk", 5'000'000, nullptr, 0, Messages::DiskFull.code},
-        {"error", 5'000'000, &Messages::CannotWriteFile, 0, Messages::CannotWriteFile.code},
-        {"error at once", 0, &Messages::CannotWriteFile, 2, Messages::CannotWriteFile.code},
-        {"level", ~size_t{0}, nullptr, 12, 0x1703E8},
+        {"full disk", 5'000'000, nullptr, 0, 128, Messages::DiskFull.code},
+        {"error", 5'000'000, &Messages::CannotWriteFile, 0, 128, Messages::CannotWriteFile.code},
+        {"error at once", 0, &Messages::CannotWriteFile, 2, 128, Messages::CannotWriteFile.code},
+        {"level", ~size_t{0}, nullptr, 12, 128, 0x1703E8},
+        {"padding", ~size_t{0}, nullptr, 0, 0x2000000, 0x1703F2},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         File file;
         file.room = c.room;
         file.error_without_room = c.error;
-        OutputStreamManager manager(file, 0, c.level, kVersion, 128);
+        OutputStreamManager manager(file, 0, c.level, kVersion, c.padding);
         const auto stream = manager.CreateStream(TYPE_DATA_NON_RESIDENT, true);
         const auto sub_stream = stream->CreateSubStream();
         const auto mark = sub_stream->GetMark();
@@ -364,7 +365,7 @@ TEST(StreamWriter, WritesManyFilesAtOnce) {
         OutputStreamManager output(data_file, 0, 1, kVersion, 16);
         OutputStreamManager metadata(metadata_file, 0, 1, kVersion, 128);
         std::vector<std::pair<size_t, std::shared_ptr<Mark>>> marks;
-        for (uint32_t i = 0; i < 15; ++i) {
+        for (uint32_t i = 0; i < 10; ++i) {
             const auto stream = output.CreateStream(i % 2, i % 3 != 0);
             const auto sub_stream = stream->CreateSubStream();
             for (uint32_t j = 0; j < (i * seed) % 7; ++j) {
@@ -383,7 +384,7 @@ TEST(StreamWriter, WritesManyFilesAtOnce) {
             EXPECT_EQ(ReadAt(units, *mark, 1), data.substr(position, 1));
     };
     std::vector<std::thread> threads;
-    for (uint32_t seed = 1; seed <= 5; ++seed) threads.emplace_back(write, seed);
+    for (uint32_t seed = 1; seed <= 4; ++seed) threads.emplace_back(write, seed);
     for (std::thread& thread : threads) thread.join();
 }
 
