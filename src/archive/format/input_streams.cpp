@@ -23,12 +23,16 @@ public:
         if (unit_size_ == ~uint32_t{0}) throw Error(Messages::LibraryInternalError);
         return unit_size_;
     }
-    std::shared_ptr<Mark> Clone() const override { return std::make_shared<InputMark>(*this); }
 
 private:
     const UnitPosition position_;
     const uint32_t unit_size_;
 };
+
+std::unique_ptr<InputStream> MakeSlice(const RawAccessRecord& record) {
+    if (record.size == 0) return {};
+    return std::make_unique<InputStream>(*record.manager, record.position, record.size);
+}
 
 // The units of one stream lie one behind the other, and their types tell where it ends.
 class DefaultPositionProducer final : public PositionProducer {
@@ -122,25 +126,11 @@ Error InputStream::GetError() {
     return IsAtEnd() ? Error(Messages::UnexpectedEndOfStream) : Error();
 }
 
-std::unique_ptr<InputStream> InputStream::SliceFromOffset(uint32_t offset, uint32_t size) const {
-    if (size == 0) return {};
-    if (offset >= size_) throw Error(Messages::InvalidApiUsage);
-    const UnitPosition start{start_.unit_offset, start_.offset_in_unit + offset};
-    return std::make_unique<InputStream>(*manager_, start, std::min(size, size_ - offset));
-}
-
 std::unique_ptr<InputStream> InputStream::SliceFromCurrent() {
-    const uint32_t size = ReadExact<uint32_t>(*this);
-    auto slice = SliceFromOffset(current_, size);
-    Skip(size);
-    return slice;
+    return MakeSlice(RawAccessFromCurrent());
 }
 
-std::unique_ptr<InputStream> InputStream::SliceToEnd() {
-    auto slice = SliceFromOffset(current_, size_ - current_);
-    current_ = size_;
-    return slice;
-}
+std::unique_ptr<InputStream> InputStream::SliceToEnd() { return MakeSlice(RawAccessToEnd()); }
 
 RawAccessRecord InputStream::RawAccessFromCurrent() {
     const uint32_t size = ReadExact<uint32_t>(*this);

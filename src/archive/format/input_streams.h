@@ -36,7 +36,6 @@ public:
     uint64_t Skip(uint64_t size) override;
     Common::Error GetError() override;  // 0x1703EA at the end
 
-    void Rewind() { current_ = 0; }
     bool IsAtEnd() const { return current_ >= size_; }
     uint32_t GetSize() const { return size_; }
     UnitPosition GetStartPosition() const { return start_; }
@@ -44,12 +43,11 @@ public:
         return {start_.unit_offset, start_.offset_in_unit + current_};
     }
 
-    // A part of this stream, cut off at its end. Throws 0x1703E9 when it begins there or later.
-    std::unique_ptr<InputStream> SliceFromOffset(uint32_t offset, uint32_t size) const;
     // What comes next, and goes on behind it: a u32 length and so many bytes, or all that is left.
+    // A length that reaches past the end throws 0x1703E9.
     std::unique_ptr<InputStream> SliceFromCurrent();
     std::unique_ptr<InputStream> SliceToEnd();
-    // The same to read later. A length that reaches past the end throws 0x1703E9.
+    // The same to read later.
     RawAccessRecord RawAccessFromCurrent();
     RawAccessRecord RawAccessToEnd();
 

@@ -15,7 +15,6 @@ public:
     virtual uint64_t GetUnitOffset() = 0;
     virtual uint32_t GetUnitSize() = 0;
     virtual uint32_t GetOffsetInUnit() = 0;
-    virtual std::shared_ptr<Mark> Clone() const = 0;
 };
 
 }  // namespace ArchiveApi

@@ -26,7 +26,6 @@ public:
     uint64_t GetUnitOffset() override { return GetPlace().unit_offset; }
     uint32_t GetUnitSize() override { return GetPlace().unit_size; }
     uint32_t GetOffsetInUnit() override { return GetPlace().offset_in_unit; }
-    std::shared_ptr<Mark> Clone() const override { return std::make_shared<OutputMark>(*this); }
 
 private:
     OutputCompressionUnit::Place GetPlace(Common::Here here = {}) const {

@@ -7,15 +7,17 @@ namespace ArchiveApi {
 Md5Digest KeyValueStorage::Put(std::span<const uint8_t> value) {
     if (value.size() > 0xFFFF) throw Common::Error(Messages::InvalidApiUsage);
     const Md5Digest key = ArchiveMd5(value.data(), value.size());
+    const std::lock_guard lock(mutex_);
     const auto [place, is_new] = values_.try_emplace(key, value.begin(), value.end());
     if (is_new) {
         new_values_.push_back(&place->second);
-        new_size_ += value.size();
+        new_size_ += sizeof(uint16_t) + value.size();
     }
     return key;
 }
 
 const KeyValueStorage::Value* KeyValueStorage::Find(const Md5Digest& key) const {
+    const std::lock_guard lock(mutex_);
     const auto place = values_.find(key);
     return place == values_.end() ? nullptr : &place->second;
 }
@@ -34,7 +36,9 @@ void KeyValueStorage::Deserialize(SimpleInputStream& stream) {
     while (stream.Read(&length, sizeof length) == sizeof length) {
         Value value(length);
         if (stream.Read(value.data(), length) != length) return;
-        values_.try_emplace(ArchiveMd5(value.data(), length), std::move(value));
+        const Md5Digest key = ArchiveMd5(value.data(), length);
+        const std::lock_guard lock(mutex_);
+        values_.try_emplace(key, std::move(value));
     }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <mutex>
 #include <unordered_map>
 
 #include "archive/format/hash_data.h"
@@ -10,6 +11,8 @@ namespace ArchiveApi {
 // adds to the metadata those that are new, one behind the other:
 //
 //     u16 length | bytes
+//
+// One thread writes; others may look for values meanwhile.
 class KeyValueStorage {
 public:
     using Value = std::vector<uint8_t>;
@@ -18,7 +21,7 @@ public:
     Md5Digest Put(std::span<const uint8_t> value);
     const Value* Find(const Md5Digest& key) const;  // null: unknown. Lasts as long as the storage
 
-    // The bytes of the new values, and of the record that they will take.
+    // What Serialize will write, and that with the lengths in front of the record.
     uint64_t Size() const { return new_size_; }
     uint64_t GetSerializedSize() const { return new_size_ + 8; }
 
@@ -29,6 +32,7 @@ public:
     void Deserialize(SimpleInputStream& stream);
 
 private:
+    mutable std::mutex mutex_;  // of the values, not of what is new
     std::unordered_map<Md5Digest, Value, DigestHash> values_;
     std::vector<const Value*> new_values_;
     uint64_t new_size_ = 0;

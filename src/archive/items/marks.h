@@ -16,7 +16,6 @@ public:
     uint64_t GetUnitOffset() override { return first_->GetUnitOffset(); }
     uint32_t GetUnitSize() override;
     uint32_t GetOffsetInUnit() override { return first_->GetOffsetInUnit(); }
-    std::shared_ptr<Mark> Clone() const override { return std::make_shared<BlockMark>(*this); }
 
 private:
     std::shared_ptr<Mark> first_, last_;
@@ -35,7 +34,6 @@ public:
 
     bool Resolve() override { return true; }
     uint64_t GetUnitOffset() override { return unit_offset_; }
-    std::shared_ptr<Mark> Clone() const override { return std::make_shared<EmulateEndMark>(*this); }
 
 private:
     uint64_t unit_offset_;
@@ -48,9 +46,6 @@ public:
 
     bool Resolve() override { return mark_->Resolve(); }
     uint64_t GetUnitOffset() override { return mark_->GetUnitOffset() + mark_->GetUnitSize(); }
-    std::shared_ptr<Mark> Clone() const override {
-        return std::make_shared<EmulateSummEndMark>(*this);
-    }
 
 private:
     std::shared_ptr<Mark> mark_;

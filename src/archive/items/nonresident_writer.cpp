@@ -14,6 +14,9 @@ namespace {
 constexpr uint64_t kKeyPointDistance = 0x40000;
 constexpr uint32_t kLeastBlockSize = 0x1000, kMostBlockSize = 0x100000;
 
+// A part of this size takes no more blocks, so that one record has room for their digests.
+constexpr uint32_t kFullPartSize = (kMostHashBlocks - 1) * kLeastBlockSize;
+
 // For the blocks that come in pieces. Fresh memory for each item takes longer than the digests.
 thread_local std::vector<uint8_t> spare_buffer;
 
@@ -207,7 +210,7 @@ void NonresidentWriter::WriteData(Bytes bytes) {
 
 void NonresidentWriter::AddPart(std::shared_ptr<Mark> block, uint32_t size, bool follows) {
     std::vector<NonresidentPart>& parts = attributes_.back().parts;
-    if (!follows || parts.back().size > INT32_MAX) parts.push_back({block, nullptr, 0});
+    if (!follows || parts.back().size >= kFullPartSize) parts.push_back({block, nullptr, 0});
     parts.back().size += size;
     parts.back().end = std::make_shared<EmulateSummEndMark>(std::move(block));
 }

@@ -242,27 +242,23 @@ TEST(InputStream, IsAWindowThatIsCutIntoOthers) {
         return std::string(reinterpret_cast<const char*>(&size), 4) + data;
     };
     const uint64_t unit =
-        file.Add(BLOCK_TYPE_METADATA, "??" + block(block("first") + block("") + "rest"));
+        file.Add(BLOCK_TYPE_METADATA, "??" + block(block("first") + block("") + "rest!"));
     Reader reader(file.bytes, true);
     const auto stream = InputStream::CreateInstance(reader.manager, {unit, 2});
     EXPECT_EQ(stream->GetStartPosition(), (UnitPosition{unit, 6}));
     EXPECT_EQ(ReadAll(*stream->SliceFromCurrent()), "first");
     EXPECT_FALSE(stream->SliceFromCurrent());
     InputStream copy = *stream;
-    EXPECT_EQ(ReadAll(copy), "rest");
+    EXPECT_EQ(ReadAll(copy), "rest!");
     EXPECT_EQ(copy.GetError().GetCode(), 0x1703EAu);
     EXPECT_FALSE(copy.SliceToEnd());
     const RawAccessRecord raw = stream->RawAccessToEnd();
-    EXPECT_EQ(reader.Read(unit, raw.position.offset_in_unit, raw.size), "rest");
+    EXPECT_EQ(reader.Read(unit, raw.position.offset_in_unit, raw.size), "rest!");
 
-    stream->Rewind();
-    const uint32_t size = stream->GetSize();
-    EXPECT_EQ(stream->SliceFromOffset(size - 1, 100)->GetSize(), 1u);
-    EXPECT_EQ(ThrownError([&] { stream->SliceFromOffset(size, 1); }).GetCode(), 0x1703E9u);
-    stream->Skip(9 + 4);  // now "rest" is a length
-    InputStream too_long = *stream;
-    EXPECT_EQ(ThrownError([&] { too_long.RawAccessFromCurrent(); }).GetCode(), 0x1703E9u);
-    EXPECT_EQ(ThrownError([&] { stream->SliceFromCurrent(); }).GetCode(), 0x1703E9u);
+    // As a length, "rest" is too much.
+    const auto too_long = InputStream::CreateInstance(reader.manager, {unit, 2});
+    too_long->Skip(9 + 4);
+    EXPECT_EQ(ThrownError([&] { too_long->SliceFromCurrent(); }).GetCode(), 0x1703E9u);
     for (const UnitPosition position : {UnitPosition{unit, 0}, {unit, 22}, {unit + 128, 0}})
         EXPECT_EQ(ThrownError([&] {
                       InputStream::CreateInstance(reader.manager, position);

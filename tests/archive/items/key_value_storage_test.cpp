@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "archive/format/output_streams.h"
 #include "support/thrown_error.h"
 
@@ -32,17 +34,18 @@ struct Input final : SimpleInputStream {
 
 TEST(KeyValueStorage, WritesEachNewValueOnce) {
     KeyValueStorage storage;
+    storage.Put(Value{});
+    EXPECT_EQ(storage.Size(), 2u);  // it is new, too
     const Md5Digest key = storage.Put(Value{'a', 'b'});
     EXPECT_EQ(storage.Put(Value{'a', 'b'}), key);
-    storage.Put(Value{});
     storage.Put(Value{'x', 'y', 'z'});
-    EXPECT_EQ(storage.Size(), 5u);
+    EXPECT_EQ(storage.Size(), 11u);
     EXPECT_EQ(ThrownError([&] { storage.Put(Value(0x10000)); }).GetCode(),
               Messages::InvalidApiUsage.code);
 
     Output output;
     storage.Serialize(output);
-    EXPECT_EQ(output.bytes, std::string("\2\0ab\0\0\3\0xyz", 11));
+    EXPECT_EQ(output.bytes, std::string("\0\0\2\0ab\3\0xyz", 11));
     storage.Put(Value{'a', 'b'});
     EXPECT_EQ(storage.Size(), 0u);
     storage.Serialize(output);
@@ -59,6 +62,17 @@ TEST(KeyValueStorage, WritesEachNewValueOnce) {
     EXPECT_EQ(loaded.GetSerializedSize(), 8u);
     loaded.Serialize(output);
     EXPECT_EQ(output.bytes.size(), 11u);
+}
+
+TEST(KeyValueStorage, FindsValuesWhileOthersAreAdded) {
+    KeyValueStorage storage;
+    const Md5Digest key = storage.Put(Value{'a'});
+    std::jthread writer([&] {
+        for (int i = 0; i < 50'000; ++i) storage.Put(Value{'b', uint8_t(i), uint8_t(i >> 8)});
+    });
+    int missing = 0;
+    for (int i = 0; i < 100'000; ++i) missing += !storage.Find(key);
+    EXPECT_EQ(missing, 0);
 }
 
 }  // namespace

@@ -354,6 +354,21 @@ TEST_P(OutputArchiveTest, ConsolidatesWhatIsLeftAndFreesTheRest) {
     EXPECT_EQ(Read(folder.Path()), Describe(slices) + Describe(kLast));
 }
 
+// A session writes only values that are new, and an empty one can be the only one.
+TEST_P(OutputArchiveTest, KeepsValuesThatItemsShare) {
+    std::string all;
+    for (const std::string name : {"", "x", "", "x"}) {
+        Session session(folder.Path());
+        session.root->CreateSubitem()->WriteResidentAttribute(kName | DEDUBLICATED_RESIDENT,
+                                                              name.data(), name.size());
+        session.Finish();
+        all += " " + name;
+    }
+    EXPECT_EQ(Read(folder.Path()), all);
+    Consolidate(folder.Path(), 0);
+    EXPECT_EQ(Read(folder.Path()), all);
+}
+
 TEST_P(OutputArchiveTest, ConsolidationKeepsWhatLaterVersionsTakeFromDeletedSlices) {
     Append(folder.Path(), {{"one", "", {{"a", "1", {}}, {"b", "2", {}}}}});
     {
