@@ -97,8 +97,9 @@ std::shared_ptr<Item> AppendArchiveImpl::GetMemorizedItem(uint64_t id) {
 // ---- The archive as it was
 
 std::shared_ptr<Item> AppendArchiveImpl::FindSubitem(uint64_t id) {
-    const std::lock_guard lock(GetMutex());
-    return WrapItem(GetAppend().input.GetRoot()->FindSubitem(id));
+    RiFilesInputArchive& input = GetAppend().input;
+    const std::lock_guard lock(input.GetMutex());
+    return WrapItem(input.GetRoot()->FindSubitem(id));
 }
 
 std::shared_ptr<ItemEnumerator> AppendArchiveImpl::EnumSubitems() {
@@ -106,8 +107,9 @@ std::shared_ptr<ItemEnumerator> AppendArchiveImpl::EnumSubitems() {
 }
 
 std::shared_ptr<Item> AppendArchiveImpl::GetLastSubitem() {
-    const std::lock_guard lock(GetMutex());
-    return WrapItem(GetAppend().input.GetRoot()->GetLastChild());
+    RiFilesInputArchive& input = GetAppend().input;
+    const std::lock_guard lock(input.GetMutex());
+    return WrapItem(input.GetRoot()->GetLastChild());
 }
 
 std::shared_ptr<SliceEnumerator> AppendArchiveImpl::EnumSlices() {

@@ -103,12 +103,15 @@ uint64_t InputNonresidentAttributeEnumerator::SetStreamToKeyPoint(uint64_t offse
     return GetStream().SetStreamToKeyPoint(offset);
 }
 
+const HashDataInfo* InputNonresidentAttributeEnumerator::GetHash() {
+    const uint32_t id = GetId();
+    const std::lock_guard lock(item_->GetArchive().GetMutex());
+    return item_->IsHashAvailable() ? item_->GetAttributeHash(id) : nullptr;
+}
+
 uint64_t InputNonresidentAttributeEnumerator::Check(uint64_t offset, const void* data,
                                                     uint64_t size) {
-    const std::lock_guard lock(item_->GetArchive().GetMutex());
-    const uint32_t id = GetId();
-    const HashDataInfo* const hash =
-        item_->IsHashAvailable() ? item_->GetAttributeHash(id) : nullptr;
+    const HashDataInfo* const hash = GetHash();
     if (!hash) return 0;
     HashBlockPlace block = FindHashBlock(*hash, offset);
     if (block.start != offset) return 0;
@@ -124,10 +127,7 @@ uint64_t InputNonresidentAttributeEnumerator::Check(uint64_t offset, const void*
 }
 
 uint64_t InputNonresidentAttributeEnumerator::GetCheckDataSize(uint64_t offset) {
-    const std::lock_guard lock(item_->GetArchive().GetMutex());
-    const uint32_t id = GetId();
-    const HashDataInfo* const hash =
-        item_->IsHashAvailable() ? item_->GetAttributeHash(id) : nullptr;
+    const HashDataInfo* const hash = GetHash();
     if (!hash) return 0;
     const HashBlockPlace block = FindHashBlock(*hash, offset);
     return block.start == offset ? block.size : offset - block.start;

@@ -7,6 +7,7 @@
 
 namespace ArchiveApi {
 
+class HashDataInfo;
 class InputItem;
 class NonresidentInputStream;
 
@@ -58,7 +59,8 @@ public:
 
 private:
     const NonresidentAttribute& GetCurrent(Common::Here here = {}) const;
-    NonresidentInputStream& GetStream();  // with the mutex held
+    NonresidentInputStream& GetStream();
+    const HashDataInfo* GetHash();  // null without digests
 
     std::shared_ptr<InputItem> item_;
     size_t next_ = 0;

@@ -34,7 +34,7 @@ void InvalidateReplacedItems(InputArchive& input) {
         } else if (largest_id != 0 && parent.GetParentId() != ITEM_ID_ROOT &&
                    invalidation.IsItemInvalidated(parent.GetId()) &&
                    !invalidation.IsItemInvalidated(id) &&
-                   input.EnumLinkedFromItems(LINK_VERSION, id, largest_id, false)->MoveNext()) {
+                   input.EnumLinkedFromItems(id, largest_id, false)->MoveNext()) {
             input.InvalidateSessionItem(id);
         }
     });

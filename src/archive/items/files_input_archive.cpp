@@ -112,18 +112,13 @@ std::shared_ptr<InputItem> RiFilesInputArchive::GetRootLinkedItem(uint64_t id) {
 }
 
 std::shared_ptr<InputArchiveItemEnumerator> RiFilesInputArchive::EnumLinkedFromItems(
-    uint16_t kind, uint64_t id, uint64_t largest_id, bool skip_invalidated) {
-    if (kind == LINK_VERSION)
-        return EnumNewerVersions(*this, GetLinks(), id, largest_id, skip_invalidated);
-    const auto item = FindOpenItem(id);
-    if (!item || !total_) return EnumItems(*this, [] { return ITEM_ID_MAX; });
-    return EnumLinkHolders(*this, *total_, kind, item->GetBlockOffset(), id);
+    uint64_t id, uint64_t largest_id, bool skip_invalidated) {
+    return EnumNewerVersions(*this, GetLinks(), id, largest_id, skip_invalidated);
 }
 
 std::shared_ptr<InputArchiveItemEnumerator> RiFilesInputArchive::EnumLinkedToItems(
-    uint16_t kind, uint64_t id, bool skip_invalidated) {
-    return kind == LINK_VERSION ? EnumOlderVersions(*this, GetLinks(), id, skip_invalidated)
-                                : nullptr;
+    uint64_t id, bool skip_invalidated) {
+    return EnumOlderVersions(*this, GetLinks(), id, skip_invalidated);
 }
 
 // ---- Slices

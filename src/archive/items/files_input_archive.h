@@ -43,10 +43,10 @@ public:
     void SetOutputInvalidateItemsSupp(InvalidateItemsSupp* output) override {
         invalidation_.SetOutput(output);
     }
-    std::shared_ptr<InputArchiveItemEnumerator> EnumLinkedFromItems(uint16_t kind, uint64_t id,
+    std::shared_ptr<InputArchiveItemEnumerator> EnumLinkedFromItems(uint64_t id,
                                                                     uint64_t largest_id,
                                                                     bool skip_invalidated) override;
-    std::shared_ptr<InputArchiveItemEnumerator> EnumLinkedToItems(uint16_t kind, uint64_t id,
+    std::shared_ptr<InputArchiveItemEnumerator> EnumLinkedToItems(uint64_t id,
                                                                   bool skip_invalidated) override;
 
     const MetadataEnd& GetMetadataEnd() override { return preloader_.GetMetadataEnd(); }

@@ -93,10 +93,11 @@ public:
     virtual LinkHelper& GetLinkHelper() = 0;
     virtual InvalidateItemsSupp& GetInvalidateItemsSupp() = 0;
     virtual void SetOutputInvalidateItemsSupp(InvalidateItemsSupp* output) = 0;
+    // By links of kind LINK_VERSION.
     virtual std::shared_ptr<InputArchiveItemEnumerator> EnumLinkedFromItems(
-        uint16_t kind, uint64_t id, uint64_t largest_id, bool skip_invalidated) = 0;
+        uint64_t id, uint64_t largest_id, bool skip_invalidated) = 0;
     virtual std::shared_ptr<InputArchiveItemEnumerator> EnumLinkedToItems(
-        uint16_t kind, uint64_t id, bool skip_invalidated) = 0;
+        uint64_t id, bool skip_invalidated) = 0;
 
     virtual const MetadataEnd& GetMetadataEnd() = 0;  // where the next session goes, and how
     virtual uint64_t GetDataSize(uint32_t type) = 0;  // 3: the end of the data that items use

@@ -40,8 +40,4 @@ std::shared_ptr<SliceEnumerator> InputArchiveImpl::EnumSlices() {
     return std::make_shared<SliceEnumerator>(EnumSubitems(), input_);
 }
 
-void InputArchiveImpl::RaiseArchiveVersion(uint16_t version) {
-    if (version > GetArchiveVersion()) input_.GetInputMetadataStreamManager().SetVersion(version);
-}
-
 }  // namespace ArchiveApi

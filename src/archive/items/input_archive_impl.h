@@ -21,10 +21,6 @@ public:
     std::shared_ptr<SliceEnumerator> EnumSlices() override;
     std::recursive_mutex& GetMutex() override { return input_.GetMutex(); }
 
-    uint16_t GetArchiveVersion() { return input_.GetInputMetadataStreamManager().GetVersion(); }
-    void RaiseArchiveVersion(uint16_t version);
-    uint64_t GetNonresidentDataSize() { return input_.GetDataSize(TYPE_DATA_NON_RESIDENT); }
-
 private:
     const std::shared_ptr<Stream> metadata_, data_;
     const std::shared_ptr<ArchiveOptions> options_;

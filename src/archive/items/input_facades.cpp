@@ -67,12 +67,12 @@ std::shared_ptr<Item> InputItemImpl::FindSubitem(uint64_t id) {
 
 std::shared_ptr<ItemEnumerator> InputItemImpl::EnumLinkedFromItems(uint64_t largest_id) {
     return std::make_shared<ItemEnumeratorOnArchiveItem>(
-        item_->GetArchive().EnumLinkedFromItems(LINK_VERSION, item_->GetId(), largest_id, true));
+        item_->GetArchive().EnumLinkedFromItems(item_->GetId(), largest_id, true));
 }
 
 std::shared_ptr<ItemEnumerator> InputItemImpl::EnumLinkedToItems() {
     return std::make_shared<ItemEnumeratorOnArchiveItem>(
-        item_->GetArchive().EnumLinkedToItems(LINK_VERSION, item_->GetId(), true));
+        item_->GetArchive().EnumLinkedToItems(item_->GetId(), true));
 }
 
 std::shared_ptr<ItemEnumerator> InputItemImpl::EnumSubitems() { return EnumChildren(item_); }

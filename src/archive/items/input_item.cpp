@@ -33,8 +33,11 @@ InputItem::InputItem(InputArchive& archive, uint64_t id, uint64_t parent_id,
 }
 
 InputItem::~InputItem() {
-    if (!archive_lifetime_.expired())
-        Common::TraceExceptionOf([this] { archive_.ReleaseItem(id_); });
+    std::unique_lock<std::recursive_mutex> lock;
+    if (!archive_lifetime_.expired()) {
+        lock = std::unique_lock(archive_.GetMutex());  // others may be about to open the versions
+        archive_.ReleaseItem(id_);
+    }
     // One version after the other, not each within the next: there may be many.
     while (linked_ && linked_.use_count() == 1) linked_ = std::move(linked_->linked_);
 }

@@ -247,19 +247,14 @@ InputSessionInvalidateSupp& InputSession::GetInvalidateSupp() {
 
 // ---- Links
 
-const InputSession::LinkageBlock* InputSession::FindLinkageBlock(uint16_t policy,
-                                                                 uint64_t offset) const {
-    const auto blocks = links_.find(policy);
-    if (blocks == links_.end()) return nullptr;
-    const auto block = std::ranges::lower_bound(blocks->second, offset, {}, &LinkageBlock::offset);
-    return block != blocks->second.end() ? &*block : nullptr;
-}
-
 std::optional<InputSession::LinkTarget> InputSession::ResolveLink(uint16_t policy,
                                                                   uint64_t block_offset,
                                                                   uint64_t holder_id) const {
-    const LinkageBlock* const block = FindLinkageBlock(policy, block_offset);
-    if (!block || block->offset != block_offset) return {};
+    const auto blocks = links_.find(policy);
+    if (blocks == links_.end()) return {};
+    const auto block =
+        std::ranges::lower_bound(blocks->second, block_offset, {}, &LinkageBlock::offset);
+    if (block == blocks->second.end() || block->offset != block_offset) return {};
     const auto link = FindById(block->by_holder, holder_id);
     if (!link) return {};
     if (const auto position = FindById(block->positions, link->second))
@@ -267,23 +262,6 @@ std::optional<InputSession::LinkTarget> InputSession::ResolveLink(uint16_t polic
     if (const auto position = FindById(block->positions_in_unit, link->second))
         return LinkTarget{link->second, {block->offset, position->offset_in_unit}};
     return {};
-}
-
-std::shared_ptr<ItemIdEnumerator> InputSession::EnumLinkedFrom(uint16_t policy,
-                                                               uint64_t block_offset,
-                                                               uint64_t linked_id) const {
-    const LinkageBlock* const block = FindLinkageBlock(policy, block_offset);
-    if (!block || block->offset != block_offset) return {};
-    std::vector<uint64_t> ids;
-    for (const uint32_t index : block->by_linked.EqualRange(linked_id))
-        ids.push_back(block->by_linked.Read(index).second);
-    return ids.empty() ? nullptr : std::make_shared<ItemIdEnumerator>(std::move(ids));
-}
-
-uint64_t InputSession::GetNextLinkageBlockOffset(uint16_t policy, uint64_t block_offset) const {
-    if (block_offset == kNoOffset) return kNoOffset;
-    const LinkageBlock* const block = FindLinkageBlock(policy, block_offset + 1);
-    return block ? block->offset : kNoOffset;
 }
 
 void InputSession::CollectLinks(uint16_t policy, std::vector<LinkRecord>& links) const {

@@ -67,10 +67,6 @@ public:
     };
     std::optional<LinkTarget> ResolveLink(uint16_t policy, uint64_t block_offset,
                                           uint64_t holder_id) const;
-    // The items that link to this one; null when there are none.
-    std::shared_ptr<ItemIdEnumerator> EnumLinkedFrom(uint16_t policy, uint64_t block_offset,
-                                                     uint64_t linked_id) const;
-    uint64_t GetNextLinkageBlockOffset(uint16_t policy, uint64_t block_offset) const;  // kNoOffset
     void CollectLinks(uint16_t policy, std::vector<LinkRecord>& links) const;
 
 private:
@@ -78,7 +74,7 @@ private:
 
     struct LinkageBlock {
         uint64_t offset;
-        StoredArray<IdPair> by_holder, by_linked;
+        StoredArray<IdPair> by_holder;
         StoredArray<IdAndPosition> positions;
         StoredArray<IdAndOffset> positions_in_unit;  // of records that lie beside the links
     };
@@ -87,8 +83,6 @@ private:
     };
 
     void SetCheckpoint();
-    // The first one that does not lie before this offset.
-    const LinkageBlock* FindLinkageBlock(uint16_t policy, uint64_t offset) const;
 
     SessionStart start_{};
     StoredArchiveOptions options_{};

@@ -1,15 +1,14 @@
 #include "archive/items/links.h"
 
 #include <algorithm>
-#include <deque>
-#include <span>
+#include <functional>
 
 #include "archive/items/input_item.h"
-#include "archive/items/input_session.h"
 
 namespace ArchiveApi {
 namespace {
 
+// Gives what the function gives, until that is ITEM_ID_MAX.
 class ItemEnumeratorOverFunction final : public InputArchiveItemEnumerator {
 public:
     ItemEnumeratorOverFunction(InputArchive& archive, std::function<uint64_t()> next)
@@ -55,17 +54,12 @@ std::span<const LinkRecord* const> LinkTable::FindByTarget(uint64_t to_id) const
     return std::ranges::equal_range(by_target_, to_id, {}, &LinkRecord::to_id);
 }
 
-std::shared_ptr<InputArchiveItemEnumerator> EnumItems(InputArchive& archive,
-                                                      std::function<uint64_t()> next) {
-    return std::make_shared<ItemEnumeratorOverFunction>(archive, std::move(next));
-}
-
 std::shared_ptr<InputArchiveItemEnumerator> EnumNewerVersions(InputArchive& archive,
                                                               const LinkTable& links, uint64_t id,
                                                               uint64_t largest_id,
                                                               bool skip_invalidated) {
     std::vector path{links.FindByTarget(id)};
-    return EnumItems(archive, [=, &archive, &links]() mutable {
+    return std::make_shared<ItemEnumeratorOverFunction>(archive, [=, &archive, &links]() mutable {
         while (!path.empty()) {
             if (path.back().empty() || path.back().front()->from_id > largest_id) {
                 path.pop_back();
@@ -83,39 +77,12 @@ std::shared_ptr<InputArchiveItemEnumerator> EnumNewerVersions(InputArchive& arch
 std::shared_ptr<InputArchiveItemEnumerator> EnumOlderVersions(InputArchive& archive,
                                                               const LinkTable& links, uint64_t id,
                                                               bool skip_invalidated) {
-    return EnumItems(archive, [=, &archive, &links]() mutable {
+    return std::make_shared<ItemEnumeratorOverFunction>(archive, [=, &archive, &links]() mutable {
         while (const LinkRecord* const link = links.Find(id)) {
             id = link->to_id;
             if (!skip_invalidated || !IsInvalidated(archive, id)) return id;
         }
         return ITEM_ID_MAX;
-    });
-}
-
-std::shared_ptr<InputArchiveItemEnumerator> EnumLinkHolders(InputArchive& archive,
-                                                            const InputSession& session,
-                                                            uint16_t kind, uint64_t block_offset,
-                                                            uint64_t id) {
-    struct Search {
-        uint64_t block_offset, id;
-    };
-    std::deque<Search> searches{{block_offset, id}};
-    std::set<uint64_t> known{id};
-    std::shared_ptr<ItemIdEnumerator> found;
-    return EnumItems(archive, [=, &archive, &session]() mutable {
-        while (true) {
-            for (uint64_t holder; found && (holder = found->Next()) != ITEM_ID_MAX;) {
-                if (!known.insert(holder).second) continue;
-                if (!IsInvalidated(archive, holder)) return holder;
-                searches.push_back({searches.front().block_offset, holder});
-            }
-            while (!searches.empty() && searches.front().block_offset == kNoOffset)
-                searches.pop_front();
-            if (searches.empty()) return ITEM_ID_MAX;
-            Search& search = searches.front();
-            found = session.EnumLinkedFrom(kind, search.block_offset, search.id);
-            search.block_offset = session.GetNextLinkageBlockOffset(kind, search.block_offset);
-        }
     });
 }
 

@@ -1,14 +1,11 @@
 #pragma once
 
-#include <functional>
 #include <span>
 #include <unordered_map>
 
 #include "archive/items/input_archive.h"
 
 namespace ArchiveApi {
-
-class InputSession;
 
 // The links of kind LINK_VERSION: each item has at most one, to an item with a lower id.
 class LinkTable {
@@ -25,12 +22,8 @@ private:
     std::vector<const LinkRecord*> by_target_;
 };
 
-// Gives what the function gives, until that is ITEM_ID_MAX. The archive outlives it.
-std::shared_ptr<InputArchiveItemEnumerator> EnumItems(InputArchive& archive,
-                                                      std::function<uint64_t()> next);
-
 // The items that link to this one, each followed by those that link to it. Without invalidated
-// ones, but what links to them is there.
+// ones, but what links to them is there. The archive outlives what these functions give.
 std::shared_ptr<InputArchiveItemEnumerator> EnumNewerVersions(InputArchive& archive,
                                                               const LinkTable& links, uint64_t id,
                                                               uint64_t largest_id,
@@ -39,12 +32,6 @@ std::shared_ptr<InputArchiveItemEnumerator> EnumNewerVersions(InputArchive& arch
 std::shared_ptr<InputArchiveItemEnumerator> EnumOlderVersions(InputArchive& archive,
                                                               const LinkTable& links, uint64_t id,
                                                               bool skip_invalidated);
-// The items that link to this one with another kind of link, in this block of links and later ones.
-// Instead of an invalidated item, those that link to it.
-std::shared_ptr<InputArchiveItemEnumerator> EnumLinkHolders(InputArchive& archive,
-                                                            const InputSession& session,
-                                                            uint16_t kind, uint64_t block_offset,
-                                                            uint64_t id);
 
 class InputLinkHelper final : public LinkHelper {
 public:

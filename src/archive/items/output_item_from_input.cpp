@@ -49,7 +49,7 @@ void OutputItemFromInput::CollectCarriedChildren(const Bounds& bounds) {
     if (!bounds.IsSet()) return;
     InputArchive& input = archive_.GetUsedInputArchive();
     const auto has_later_version = [&input](uint64_t id, uint64_t largest_id) {
-        return input.EnumLinkedFromItems(LINK_VERSION, id, largest_id, false)->MoveNext();
+        return input.EnumLinkedFromItems(id, largest_id, false)->MoveNext();
     };
     // Items that are marked so leave the children of their earlier versions behind.
     const auto is_mark = [](const ResidentAttribute& attribute) {

@@ -198,9 +198,9 @@ void SessionLoader::ReadLinks() {
     auto& blocks = session_.links_[ReadExact<uint16_t>(*record)];
     const uint64_t offset = record->GetStartPosition().unit_offset;
     if (!blocks.empty() && blocks.back().offset >= offset) Fail();
-    blocks.push_back({offset, StoredArray<IdPair>(record->RawAccessFromCurrent()),
-                      StoredArray<IdPair>(record->RawAccessFromCurrent()),
-                      StoredArray<IdAndPosition>(record->RawAccessFromCurrent()),
+    const StoredArray<IdPair> by_holder(record->RawAccessFromCurrent());
+    SkipSizedBlock(*record);  // the same by the linked items
+    blocks.push_back({offset, by_holder, StoredArray<IdAndPosition>(record->RawAccessFromCurrent()),
                       StoredArray<IdAndOffset>(record->RawAccessToEnd())});
 }
 

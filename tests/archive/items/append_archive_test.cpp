@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <fstream>
 #include <thread>
 
@@ -133,23 +132,23 @@ TEST_P(FolderArchive, EqualBlocksAreStoredOnce) {
     CheckSlices({folder_.Path() / "first", tree_});
 }
 
-TEST_P(FolderArchive, AReaderSeesTheArchiveAsItWasOpened) {
+TEST_P(FolderArchive, ReadersSeeTheArchiveAsItWasOpened) {
     for (int i = 0; i != 2; ++i) {
         ChangeTree(i);
         Backup();
     }
     InputArchiveImpl archive(Open("metadata"), Open("data"));
-    std::atomic<bool> is_done = false;
-    std::thread reader([&, copies = copies_] {
-        do CheckSlices(archive, copies);
-        while (!is_done && !HasFailure());
-    });
+    std::vector<std::jthread> readers;
+    for (int i = 0; i != 2; ++i)
+        readers.emplace_back([&, copies = copies_](std::stop_token stop) {
+            do CheckSlices(archive, copies);
+            while (!stop.stop_requested() && !HasFailure());
+        });
     for (int i = 2; i != 6; ++i) {
         ChangeTree(i);
         Backup();
     }
-    is_done = true;
-    reader.join();
+    readers.clear();
     CheckSlices(copies_);
 }
 

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "archive/items/append_archive.h"
 #include "archive/items/input_archive_impl.h"
 #include "support/folder_archive.h"
@@ -54,6 +56,25 @@ TEST_F(Links, LeadThroughAllVersions) {
     EXPECT_EQ(last->GetLinkedItem()->GetId(), 4u);
     EXPECT_EQ(last->GetRootLinkedItem()->GetId(), 1u);
     EXPECT_EQ(archive.FindSubitem(1)->GetLinkedItem(), nullptr);
+}
+
+// What one thread drops, with all its earlier versions, others are about to open.
+TEST_F(Links, SeveralThreadsReadOneArchive) {
+    Append(4);
+    InputArchiveImpl archive(Open("meta"), Open("data"));
+    std::vector<std::jthread> threads;
+    for (uint64_t id = 1; id != 5; ++id)
+        threads.emplace_back([&, id] {
+            for (int i = 0; i != 5000; ++i) {
+                const auto item = archive.FindSubitem(id);
+                uint64_t versions = 0;
+                for (auto version = item; version; version = version->GetLinkedItem()) ++versions;
+                ASSERT_EQ(versions, id);
+                ASSERT_EQ(item->GetRootLinkedItem() == nullptr, id == 1);
+                ASSERT_EQ(GetIds(*item->EnumLinkedFromItems(ITEM_ID_MAX)).size(), 4 - id);
+                ASSERT_FALSE(item->IsItemPartiallyBroken());
+            }
+        });
 }
 
 TEST(LinkTable, TakesNoLinkThatLeadsInACircle) {

@@ -177,15 +177,6 @@ TEST(SessionLoading, ReadsEveryRecord) {
     EXPECT_FALSE(total.ResolveLink(9, unit, 13));
     EXPECT_FALSE(total.ResolveLink(9, unit - 128, 12));
     EXPECT_FALSE(total.ResolveLink(9, second_links, 30));  // its position is unknown
-    const auto linked = total.EnumLinkedFrom(9, unit, 2);
-    EXPECT_EQ(linked->Next(), 11u);
-    EXPECT_EQ(linked->Next(), 12u);
-    EXPECT_EQ(linked->Next(), ITEM_ID_MAX);
-    EXPECT_EQ(total.EnumLinkedFrom(9, unit, 11), nullptr);
-    EXPECT_EQ(total.GetNextLinkageBlockOffset(9, 0), unit);
-    EXPECT_EQ(total.GetNextLinkageBlockOffset(9, unit), second_links);
-    EXPECT_EQ(total.GetNextLinkageBlockOffset(9, second_links), kNoOffset);
-    EXPECT_EQ(total.GetNextLinkageBlockOffset(8, 0), kNoOffset);
 }
 
 TEST(SessionLoading, TellsHowTheLastSessionEnded) {
