@@ -54,18 +54,18 @@ void KeepHash(Ranges& kept, InputStreamManager& data, InputItem& item) {
 
 }  // namespace
 
-BlockSparser::BlockSparser(InputArchive& input, Common::file_object& data_file)
-    : planner_(data_file, GetData(input).GetFileEnd(), 0, kLeastPercent, kLeastHole) {
+BlockSparser::BlockSparser(InputArchive& input, Common::file_object& data_file, uint64_t data_end,
+                           const std::function<bool(uint64_t)>& is_kept)
+    : planner_(data_file, data_end, 0, kLeastPercent, kLeastHole) {
     InputStreamManager& data = GetData(input);
     Ranges kept;
     VisitItems(input, [&](InputItem& item, InputItem&) {
-        const InvalidationState state =
-            input.GetInvalidateItemsSupp().IsItemInvalidated(item.GetId());
-        if (state != ITEM_VALID) {
-            Common::TraceTextMessage(1, 23, 0,
-                                     Common::FormatNarrow("Item is sparsed: id={0}, itemState={1}",
-                                                          item.GetId(), uint32_t{state})
-                                         .c_str());
+        if (!is_kept(item.GetId())) {
+            const uint32_t state = input.GetInvalidateItemsSupp().IsItemInvalidated(item.GetId());
+            Common::TraceTextMessage(
+                1, 23, 0,
+                Common::FormatNarrow("Item is sparsed: id={0}, itemState={1}", item.GetId(), state)
+                    .c_str());
             return;
         }
         KeepHash(kept, data, item);

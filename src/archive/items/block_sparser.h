@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "archive/items/input_archive.h"
 #include "core/file/sparse.h"
 
@@ -10,9 +12,11 @@ namespace ArchiveApi {
 // because it may never end.
 class BlockSparser {
 public:
-    // Finds the data of all items that are kept. Throws when that of one can't be told, since then
-    // nothing may be freed.
-    BlockSparser(InputArchive& input, Common::file_object& data_file);
+    // Finds the data of all items that are kept, as a function tells by their ids. From `data_end`
+    // on there may be that of a new session, which stays. Throws when that of an item can't be
+    // told, since then nothing may be freed.
+    BlockSparser(InputArchive& input, Common::file_object& data_file, uint64_t data_end,
+                 const std::function<bool(uint64_t)>& is_kept);
 
     uint64_t GetUsedSize() const { return used_size_; }  // of the data file, by these items
     bool CanFree();

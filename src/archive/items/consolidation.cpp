@@ -75,17 +75,32 @@ HashBlockIndex* OutputArchive::GetHashBlockIndex() {
 }
 
 void OutputArchive::IndexHashBlocks() try {
-    input_.VisitItemsWithDigests([this](uint64_t id, UnitPosition position) {
-        // The data of deleted items may be gone.
-        if (input_.GetInvalidateItemsSupp().IsItemInvalidated(id)) return;
-        const std::shared_ptr<InputItem> item = input_.GetItemAt(id, position);
-        if (!item->IsHashAvailable()) return;
+    const auto add = [this](InputItem& item) {
+        if (item.IsItemInvalidated() || !item.IsHashAvailable()) return;
         for (const uint32_t attribute : {2, 4}) {
-            const NonresidentAttributeHash* const hash = item->GetAttributeHash(attribute);
+            const NonresidentAttributeHash* const hash = item.GetAttributeHash(attribute);
             for (uint32_t i = 0; hash && i != hash->GetCount(); ++i)
-                if (auto mark = item->GetNonresidentMark(attribute, i))
-                    hash_blocks_->Add(hash->GetHashDigest(i), std::move(mark));
+                hash_blocks_->Add(hash->GetHashDigest(i), item.GetNonresidentMark(attribute, i),
+                                  hash->GetIndexFlag(i));
         }
+    };
+    const auto is_deleted = [this](uint64_t id) {
+        return input_.GetInvalidateItemsSupp().IsItemInvalidated(id) != ITEM_VALID;
+    };
+    uint64_t slice = input_.GetNextSliceId(0);
+    while (slice != ITEM_ID_MAX && !is_deleted(slice)) slice = input_.GetNextSliceId(slice);
+    if (slice == ITEM_ID_MAX) {
+        input_.VisitItemsWithDigests(
+            [&](uint64_t id, UnitPosition position) { add(*input_.GetItemAt(id, position)); });
+        return;
+    }
+    // The data of deleted items, and of those below them, may be gone.
+    std::unordered_set<uint64_t> deleted;
+    VisitItems(input_, [&](InputItem& item, InputItem& parent) {
+        if (is_deleted(item.GetId()) || deleted.contains(parent.GetId()))
+            deleted.insert(item.GetId());
+        else
+            add(item);
     });
 } catch (const Error& error) {
     // What is damaged can't be used again, but backups go on.
@@ -125,18 +140,21 @@ void OutputArchive::CopyBrokenSession() {
 
 Error OutputArchive::Consolidate() try {
     if (input_.GetPreloadSessionResult() == SF_EMPTY) return {};
-    std::unique_ptr<BlockSparser> sparser;
-    if (options_->GetOperationValue() == kFreeUnusedData)
-        sparser = std::make_unique<BlockSparser>(input_, data_->GetFile());
     InvalidateReplacedItems(input_);
 
     last_item_id_ = 0;
     deduplication_ = std::make_shared<KeyValueStorage>();
     metadata_manager_ = std::make_unique<MetadataManager>(*this, *metadata_, *data_);
     metadata_manager_->DoStart();
-    CopyAllItems();
+    const std::unordered_map<uint64_t, uint64_t> new_ids = CopyAllItems();
+    metadata_manager_->DoInvalidateItems();
     if (InputStreamManager* const data = input_.GetInputDataStreamManager())
         metadata_manager_->DoUnitInfo(*data->GetUnitInfoIterator());
+    std::unique_ptr<BlockSparser> sparser;
+    if (options_->GetOperationValue() == kFreeUnusedData)
+        sparser = std::make_unique<BlockSparser>(
+            input_, data_->GetFile(), data_start_,
+            [&new_ids](uint64_t id) { return new_ids.contains(id); });
     EndSession(sparser.get());
     if (sparser) sparser->SparseBlocks();
     return {};
@@ -144,7 +162,7 @@ Error OutputArchive::Consolidate() try {
     return error;
 }
 
-void OutputArchive::CopyAllItems() {
+std::unordered_map<uint64_t, uint64_t> OutputArchive::CopyAllItems() {
     struct Level {
         OutputItem* copy;
         uint64_t id;  // the old one
@@ -152,18 +170,25 @@ void OutputArchive::CopyAllItems() {
         size_t next = 0;
     };
     std::vector<Level> path;
-    std::unordered_set<uint64_t> ids;
+    std::unordered_set<uint64_t> path_ids;
+    uint64_t most_copies =
+        1000;  // an item can be there twice, but no tree that doubles at each level
     Bounds bounds;
     std::optional<uint64_t> previous_slice;
 
     const auto enter = [&](uint64_t id, uint64_t parent_id, uint64_t new_parent_id) {
-        if (!ids.insert(id).second) throw Error(Messages::MetadataReadError).With("id", id);
+        if (!path_ids.insert(id).second || last_item_id_ > most_copies)
+            throw Error(Messages::MetadataReadError).With("id", id);
         auto copy = std::make_unique<OutputItemFromInput>(*this, id, new_parent_id);
         copy->PreloadFromItem(parent_id, true);
         if (id != ITEM_ID_ROOT) {
             copy->SetItemId(NewItemId());
-            bounds.new_ids.emplace(id, copy->GetId());
+            if (bounds.new_ids.emplace(id, copy->GetId()).second) most_copies += 16;
         }
+        // What was cut must not pass for whole.
+        for (uint32_t i = 0; i != copy->GetNonresidentAttributes().size(); ++i)
+            if (const auto parts = input_.GetInvalidateItemsSupp().GetAttributeCount(id, i))
+                invalidation_.SetAttributeCount(copy->GetId(), i, *parts);
         if (id != ITEM_ID_ROOT && parent_id == ITEM_ID_ROOT) {
             copy->SetSliceBounds(bounds);
             copy->CollectCarriedChildren(bounds);
@@ -187,6 +212,7 @@ void OutputArchive::CopyAllItems() {
             continue;
         }
         MarkItemAsFree(*level.copy);
+        path_ids.erase(level.id);
         path.pop_back();
         // Links lead to earlier slices, whose records must lie in the file by then.
         if (path.size() == 1)
@@ -194,6 +220,7 @@ void OutputArchive::CopyAllItems() {
         else
             CheckIntermediateFlush();
     }
+    return std::move(bounds.new_ids);
 }
 
 }  // namespace ArchiveApi

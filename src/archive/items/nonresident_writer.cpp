@@ -12,10 +12,8 @@ namespace ArchiveApi {
 namespace {
 
 constexpr uint64_t kKeyPointDistance = 0x40000;
+constexpr size_t kMostParts = 200'000;  // of an attribute: the record of an item must fit a unit
 constexpr uint32_t kLeastBlockSize = 0x1000, kMostBlockSize = 0x100000;
-
-// A part of this size takes no more blocks, so that one record has room for their digests.
-constexpr uint32_t kFullPartSize = (kMostHashBlocks - 1) * kLeastBlockSize;
 
 // For the blocks that come in pieces. Fresh memory for each item takes longer than the digests.
 thread_local std::vector<uint8_t> spare_buffer;
@@ -144,8 +142,8 @@ void NonresidentWriter::AddBlock(Bytes block, bool is_hashed) {
     if (is_hashed && !IsNeverHashed(attributes_.back().id)) {
         AddHashedBlock(block);
     } else {
-        AddPart(Store(block), block.size(), false);
-        last_source_ = Source::None;
+        AddPart(Store(block), block.size(), last_source_ == Source::OwnWithoutDigest);
+        last_source_ = Source::OwnWithoutDigest;
     }
     key_points_.clear();  // those in a block that is not stored again are lost
 }
@@ -154,21 +152,23 @@ void NonresidentWriter::AddHashedBlock(Bytes block) {
     const HashBlock hash(block.size(), ArchiveMd5(block.data(), block.size()));
     HashBlockIndex* const index = archive_.GetHashBlockIndex();
 
-    Source source = Source::Base;
-    std::shared_ptr<Mark> mark = FindInBase(hash);
-    if (!mark && index) {
+    const bool may_share = attributes_.back().parts.size() < kMostParts;
+    Source source = Source::Own;
+    bool follows = true;
+    std::shared_ptr<Mark> mark;
+    if (may_share && (mark = FindInBase(hash))) {
+        source = Source::Base;
+        follows = base_hash_->GetIndexFlag(base_block_);
+    } else if (const auto known = may_share && index ? index->Find(hash.digest) : std::nullopt) {
         source = Source::Index;
-        mark = index->Find(hash.digest);
-    }
-    if (!mark) {
-        source = Source::Own;
+        mark = known->mark;
+        follows = known->number == last_number_ + 1;
+        last_number_ = known->number;
+    } else {
         mark = Store(block);
-        if (index) index->Add(hash.digest, mark);
+        if (index) index->Add(hash.digest, mark, last_source_ == Source::Own);
     }
-
-    const bool follows = source == last_source_ &&
-                         (source == Source::Own ||
-                          (source == Source::Base && base_hash_->GetIndexFlag(base_block_)));
+    follows = follows && source == last_source_;
     AddPart(mark, hash.size, follows);
     AddDigest(hash);
     last_source_ = source;
@@ -210,7 +210,8 @@ void NonresidentWriter::WriteData(Bytes bytes) {
 
 void NonresidentWriter::AddPart(std::shared_ptr<Mark> block, uint32_t size, bool follows) {
     std::vector<NonresidentPart>& parts = attributes_.back().parts;
-    if (!follows || parts.back().size >= kFullPartSize) parts.push_back({block, nullptr, 0});
+    constexpr uint32_t kMostPartSize = kMostHashBlocks * kLeastBlockSize;
+    if (!follows || parts.back().size + size > kMostPartSize) parts.push_back({block, nullptr, 0});
     parts.back().size += size;
     parts.back().end = std::make_shared<EmulateSummEndMark>(std::move(block));
 }

@@ -55,7 +55,7 @@ public:
 
 private:
     using Bytes = std::span<const uint8_t>;
-    enum class Source { None, Own, Base, Index };
+    enum class Source { None, Own, OwnWithoutDigest, Base, Index };
 
     struct AttributeHash {
         uint32_t id;
@@ -83,7 +83,8 @@ private:
     bool needs_prefix_ = false;     // the pass begins an attribute and has stored nothing yet
     std::vector<uint8_t> pending_;  // the beginning of a block
     uint32_t block_size_ = 0;
-    Source last_source_ = Source::None;  // of the last block; None: no digest
+    Source last_source_ = Source::None;  // of the last block of the pass
+    uint64_t last_number_ = 0;           // its number in the index, when it is from there
 
     // Of the attribute in the item's earlier version; null when all its blocks were compared.
     NonresidentAttributeHash* base_hash_ = nullptr;

@@ -85,9 +85,9 @@ OutputArchive::OutputArchive(std::shared_ptr<Stream> metadata, std::shared_ptr<S
       reuse_metadata_(reuse_metadata),
       last_item_id_(input.GetLastItemId()),
       deduplication_(input.GetDeduplicationStorage()) {
-    uint64_t metadata_size = 0, data_size = 0;
+    uint64_t metadata_size = 0;
     Common::o_file* const metadata_file = metadata_stream_->GetOFile(metadata_size);
-    Common::o_file* const data_file = data_stream_->GetOFile(data_size);
+    Common::o_file* const data_file = data_stream_->GetOFile(data_start_);
     if (!metadata_file || !data_file) throw Error(Messages::InvalidApiUsage);
     if (reuse_metadata)
         metadata_size = PrepareMetadataToActualSize(*metadata_file, metadata_size, input);
@@ -96,7 +96,7 @@ OutputArchive::OutputArchive(std::shared_ptr<Stream> metadata, std::shared_ptr<S
     metadata_ = std::make_unique<OutputStreamManager>(*metadata_file, metadata_size,
                                                       metadata_stream_->GetCompressionLevel(),
                                                       version, kMetadataPadding);
-    data_ = std::make_unique<OutputStreamManager>(*data_file, data_size,
+    data_ = std::make_unique<OutputStreamManager>(*data_file, data_start_,
                                                   data_stream_->GetCompressionLevel(), version,
                                                   options_->GetDataPadding());
 }
@@ -279,7 +279,10 @@ std::unique_ptr<BlockSparser> OutputArchive::TrySparse() try {
     if (options_->GetOperationValue() != kFreeUnusedData ||
         (last != SF_BROKEN && last != SF_INTERRUPTED && !invalidation_.HasChanges()))
         return {};
-    return std::make_unique<BlockSparser>(input_, data_->GetFile());
+    return std::make_unique<BlockSparser>(
+        input_, data_->GetFile(), data_start_, [this](uint64_t id) {
+            return input_.GetInvalidateItemsSupp().IsItemInvalidated(id) == ITEM_VALID;
+        });
 } catch (const Error& error) {
     Common::TraceCommonError(3, error);
     return {};

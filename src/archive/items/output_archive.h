@@ -97,7 +97,7 @@ private:
     // What is taken over from the input, in consolidation.cpp.
     void IndexHashBlocks();
     void CopyBrokenSession();
-    void CopyAllItems();
+    std::unordered_map<uint64_t, uint64_t> CopyAllItems();  // gives the new ids by the old ones
 
     const std::shared_ptr<Stream> metadata_stream_, data_stream_;
     InputArchive& input_;
@@ -106,6 +106,7 @@ private:
     std::unique_ptr<OutputStreamManager> metadata_, data_;
     std::unique_ptr<MetadataManager> metadata_manager_;  // while there is a session
 
+    uint64_t data_start_ = 0;  // of what this session adds
     uint64_t last_item_id_;
     PendingItems items_;
     uint64_t closed_size_ = 0;            // about that of the records that can be written

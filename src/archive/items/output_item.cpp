@@ -81,7 +81,8 @@ void OutputItemCommon::DeriveNonresidentAttributes(uint64_t source_id) {
         source->FlushNonresident();
         nonresident_.Derive(source->GetNonresidentAttributes());
     } else if (const auto source = archive_.GetUsedInputArchive().FindOpenItem(source_id);
-               source && !source->IsItemInvalidated()) {  // else its data may be gone
+               source && !source->IsItemInvalidated() && !source->IsItemPartiallyBroken()) {
+        // Of others data may be gone.
         nonresident_.Derive(source->GetNonresidentAttributes());
     } else {
         Refuse();

@@ -17,8 +17,8 @@ public:
     explicit SessionPreloader(InputStreamManager& manager) : manager_(manager) {}
 
     // Gives how the last session ended. To be called once. A damaged record ends the metadata: what
-    // comes before it counts, and the tail is METADATA_BROKEN. Throws 0x1703EE when that is nothing,
-    // and 0x1703F6 for a newer format.
+    // comes before it counts, and the tail is METADATA_BROKEN. Throws 0x1703EE when that is
+    // nothing, and 0x1703F6 for a newer format.
     PreloadSessionResult PreloadSessions();
     // All sessions in one. To be called once. Throws 0x1703E9 when there are none.
     std::unique_ptr<InputSession> GetTotalSession();

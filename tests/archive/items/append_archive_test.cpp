@@ -44,6 +44,10 @@ protected:
         WriteFile("a/" + std::to_string(i), MakeNoise(100'000 * (i % 4), i));
         WriteFile("changing", "now it is " + std::to_string(i));
         WriteFile("growing", MakeNoise(20'000 * (i + 1), 99));
+        if (i != 1)
+            WriteFile("returning", MakeNoise(150'000, 98));
+        else
+            std::filesystem::remove(tree_ / "returning");
         if (i == 3) std::filesystem::create_symlink("changing", tree_ / "link");
         if (i == 5) std::filesystem::remove_all(tree_ / "a");
         copies_.push_back(folder_.Path() / ("copy" + std::to_string(i)));
@@ -167,8 +171,7 @@ TEST_P(FolderArchive, SurvivesTheDeathOfTheWriter) {
         Copies copies;  // that there are after it
     } cases[] = {
         {"backup", [this] { Backup(); }, copies_},
-        {"deletion", [this] { Delete(0, 1); }, {copies_[1]}},
-        {"consolidation", [this] { Consolidate(); }, {copies_[0], copies_[1]}},
+        {"deletion", [this] { Delete(0, 1), Consolidate(); }, {copies_[1]}},
     };
     // When tests are shuffled, each run takes other points.
     constexpr size_t kStep = 61;

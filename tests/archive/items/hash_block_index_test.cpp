@@ -15,7 +15,6 @@ public:
     uint64_t GetUnitOffset() override { return uint64_t{block_} << 32; }
     uint32_t GetUnitSize() override { return block_ + 2; }
     uint32_t GetOffsetInUnit() override { return block_ + 1; }
-    std::shared_ptr<Mark> Clone() const override { return std::make_shared<FakeMark>(*this); }
 
 private:
     const uint32_t block_;
@@ -25,13 +24,15 @@ TEST(HashBlockIndex, FindsTheFirstPlaceOfMany) {
     constexpr uint32_t kBlocks = 20'000;
     HashBlockIndex index;
     for (uint32_t block = 0; block != kBlocks; ++block)
-        index.Add(GetDigest(block), std::make_shared<FakeMark>(block));
+        index.Add(GetDigest(block), std::make_shared<FakeMark>(block), block % 10 != 0);
     for (uint32_t block = 0; block != kBlocks; ++block)
-        index.Add(GetDigest(block), std::make_shared<FakeMark>(kBlocks));
+        index.Add(GetDigest(block), std::make_shared<FakeMark>(kBlocks), true);
 
     for (uint32_t block = 0; block != kBlocks; ++block) {
-        const auto mark = index.Find(GetDigest(block));
-        ASSERT_TRUE(mark);
+        const auto entry = index.Find(GetDigest(block));
+        ASSERT_TRUE(entry);
+        EXPECT_EQ(entry->number, block + 1 + block / 10 + 1);
+        const auto& mark = entry->mark;
         EXPECT_EQ(mark->GetUnitOffset(), uint64_t{block} << 32);
         EXPECT_EQ(mark->GetOffsetInUnit(), block + 1);
         EXPECT_EQ(mark->GetUnitSize(), block + 2);

@@ -104,14 +104,14 @@ TEST_P(Operations, ConsolidateAnArchiveThatGoesOn) {
     };
     for (int i = 0; i != 6; ++i) Backup();
     Delete({3, 2, 0});
-    const uint64_t old_space = GetUsedSpace(folder_.Path() / "data"), old_size = consolidate();
+    const uint64_t old_space = GetUsedSpace(folder_.Path() / "data");
+    EXPECT_LT(consolidate(), old_space - (3 << 19));
+    EXPECT_LT(GetUsedSpace(folder_.Path() / "data"), old_space - (3 << 19));
     Backup();
     CheckBackups();
 
-    // What the first one left behind can be freed now.
     Delete({1});
-    EXPECT_LT(consolidate(), old_size - (3 << 19));
-    EXPECT_LT(GetUsedSpace(folder_.Path() / "data"), old_space - (3 << 19));
+    consolidate();
     Backup();
     CheckBackups();
 }

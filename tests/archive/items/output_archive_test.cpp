@@ -341,7 +341,7 @@ TEST_P(OutputArchiveTest, ConsolidatesWhatIsLeftAndFreesTheRest) {
                           {{"x", MakeContent(1 << 20, i), {}}, {"y", "z", {}}}});
     Append(folder.Path(), slices);
     const uint64_t old_space = GetUsedSpace(folder.Path() / "data");
-    Delete(folder.Path(), {4, 5, 6, 10, 11, 12});
+    Delete(folder.Path(), {4, 10});  // with all that is below
     slices.erase(slices.begin() + 3);
     slices.erase(slices.begin() + 1);
 
@@ -387,6 +387,41 @@ TEST_P(OutputArchiveTest, ConsolidationKeepsWhatLaterVersionsTakeFromDeletedSlic
     EXPECT_EQ(Read(folder.Path()), Describe({{"two", "", {{"a2", "3", {}}, {"b", "2", {}}}}}));
 }
 
+TEST_P(OutputArchiveTest, ConsolidationMakesNothingWholeThatWasCut) {
+    Append(folder.Path(), kFirst);
+    {
+        Session session(folder.Path());
+        session.output.GetInvalidateSupp().SetAttributeCount(5, 0, 0);
+        session.Finish();
+    }
+    Consolidate(folder.Path(), 0);
+    Reader reader(folder.Path());
+    const auto slice = reader.input.GetRoot()->FindSubitem(1);
+    EXPECT_TRUE(slice->FindSubitem(5)->IsItemPartiallyBroken());
+    EXPECT_FALSE(slice->FindSubitem(2)->FindSubitem(3)->IsItemPartiallyBroken());
+}
+
+TEST_P(OutputArchiveTest, FreesNothingOfASessionThatReadsItsOwnItems) {
+    Append(folder.Path(), {{"x", "y", {}}});
+    const Nodes slices{{"1", MakeContent(1 << 20, 1), {}}, {"2", MakeContent(1 << 20, 2), {}}};
+    {
+        const auto options = MakeHastyOptions();
+        options->SetOperationValue(kFreeUnusedData);
+        Session session(folder.Path(), options);
+        auto item = Fill(session.root->CreateSubitem(), slices[0]);
+        const uint64_t id = item->GetId();
+        session.output.MemorizeItem(id);
+        item.reset();
+        session.Add(slices[1]);
+        const UnitPosition position = session.output.GetMemorizedItemPosition(id);
+        ASSERT_TRUE(position.IsValid());
+        EXPECT_FALSE(session.input.GetItemAt(id, position)->GetResidentAttributes().empty());
+        session.output.GetInvalidateSupp().InvalidateItem(1);
+        session.Finish();
+    }
+    EXPECT_EQ(Read(folder.Path()), Describe(slices));
+}
+
 TEST_P(OutputArchiveTest, FreesOnlyWhatFinishedSessionsDeleted) {
     const Nodes slices{{"x", MakeContent(1 << 20, 1), {}},
                        {"y", MakeContent(1 << 20, 2), {}},
@@ -405,7 +440,8 @@ TEST_P(OutputArchiveTest, FreesOnlyWhatFinishedSessionsDeleted) {
     for (const NonresidentPart& part : item->GetNonresidentAttributes().at(0).parts)
         const_cast<NonresidentPart&>(part).end = part.begin;
     uint64_t size;
-    BlockSparser(reader.input, *reader.data->GetOFile(size)).SparseBlocks();
+    Common::o_file& file = *reader.data->GetOFile(size);
+    BlockSparser(reader.input, file, size, [](uint64_t id) { return id == 3; }).SparseBlocks();
     EXPECT_EQ(Read(folder.Path()), Describe({slices[2]}));
 }
 

@@ -103,7 +103,7 @@ TEST_F(OutputItemTest, CutsAttributesIntoParts) {
         {kContent, 65536 + 8192, 100'000, {65536 + 8192}},
         {kContent, 5'000'000, 99'999, {5'000'000}},
         {kContent, 0, 1, {}},
-        {1, 200'000, 70'000, {65536, 65536, 65536, 3392}},  // has no digests
+        {1, 200'000, 70'000, {200'000}},  // has no digests
     };
     for (const auto& c : cases) {
         const std::string content = MakeContent(c.size, c.size);
@@ -142,6 +142,44 @@ TEST_F(OutputItemTest, StoresOnlyTheBlocksThatAVersionChanged) {
     EXPECT_LT(GetDataFileSize(), old_size + 100'000);
     EXPECT_TRUE(Read(*Find(2)) == content);
     EXPECT_EQ(CheckDigests(Find(2), content), content.size());
+}
+
+TEST_F(OutputItemTest, RunsOfKnownBlocksAreOnePart) {
+    options->SetDeduplication(true);
+    const std::string content = MakeContent(10 * 65536, 2);
+    const std::string mixed = content.substr(5 * 65536) + content.substr(0, 5 * 65536);
+    for (int i = 0; i != 2; ++i) {
+        Write(*root->CreateSubitem(), content);
+        const auto item = root->CreateSubitem();
+        Write(*item, mixed);
+        item->FlushNonresident();
+        EXPECT_EQ(GetPartSizes(*item), (Sizes{5 * 65536, 5 * 65536}));
+        const_cast<std::shared_ptr<OutputItem>&>(item).reset();
+        Commit();
+    }
+    for (const uint64_t id : {1, 2, 3, 4}) {
+        EXPECT_TRUE(Read(*Find(id)) == (id % 2 ? content : mixed)) << id;
+        EXPECT_EQ(CheckDigests(Find(id), content), id % 2 ? content.size() : 0) << id;
+    }
+}
+
+// As disk images have, whose every block is one that is known.
+TEST_F(OutputItemTest, StoresAnyNumberOfEqualBlocks) {
+    options->SetDeduplication(true);
+    options->SetHashBlockSize(4096);
+    constexpr uint64_t kPieces = 205;
+    {
+        const auto item = root->CreateSubitem();
+        const std::string zeros(1000 * 4096, '\0');
+        for (uint64_t i = 0; i != kPieces; ++i) Write(*item, zeros);
+    }
+    Commit();
+    const auto item = Find(1);
+    const auto& parts = item->GetNonresidentAttributes().at(0).parts;
+    EXPECT_LT(parts.size(), 201'000u);  // the record must fit a unit
+    uint64_t size = 0;
+    for (const NonresidentPart& part : parts) size += part.size;
+    EXPECT_EQ(size, kPieces * 1000 * 4096);
 }
 
 TEST_F(OutputItemTest, GoesOnAfterAFlushOnlyWhenAsked) {
