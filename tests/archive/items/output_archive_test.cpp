@@ -370,7 +370,8 @@ TEST_P(OutputArchiveTest, KeepsValuesThatItemsShare) {
 }
 
 TEST_P(OutputArchiveTest, ConsolidationKeepsWhatLaterVersionsTakeFromDeletedSlices) {
-    Append(folder.Path(), {{"one", "", {{"a", "1", {}}, {"b", "2", {}}}}});
+    Append(folder.Path(),
+           {{"one", "", {{"a", "1", {}}, {"b", "2", {}}, {"c", "", {{"d", "4", {}}}}}}});
     {
         Session session(folder.Path());
         const auto link = [&](OutputItem& parent, uint64_t id, const Node& node) {
@@ -379,12 +380,20 @@ TEST_P(OutputArchiveTest, ConsolidationKeepsWhatLaterVersionsTakeFromDeletedSlic
             const auto item = id == 1 ? slice : slice->FindSubitem(id);
             return Fill(parent.CreateLinkedSubitem(id, LINK_VERSION), node);
         };
-        link(*link(*session.root, 1, {"two", "", {}}), 2, {"a2", "3", {}});
+        auto slice = link(*session.root, 1, {"two", "", {}});
+        link(*slice, 2, {"a2", "3", {}});
+        for (const char* name : {"c2", "c3"}) link(*slice, 4, {name, "", {}});
+        slice.reset();
         session.Finish();
     }
     Delete(folder.Path(), {1});
     Consolidate(folder.Path(), 0);
-    EXPECT_EQ(Read(folder.Path()), Describe({{"two", "", {{"a2", "3", {}}, {"b", "2", {}}}}}));
+    EXPECT_EQ(Read(folder.Path()), Describe({{"two",
+                                              "",
+                                              {{"a2", "3", {}},
+                                               {"c2", "", {{"d", "4", {}}}},
+                                               {"c3", "", {{"d", "4", {}}}},
+                                               {"b", "2", {}}}}}));
 }
 
 TEST_P(OutputArchiveTest, ConsolidationMakesNothingWholeThatWasCut) {
