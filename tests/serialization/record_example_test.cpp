@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <sstream>
 
 #include "dto/dto_object.h"
@@ -10,6 +9,7 @@
 #include "serialization/flat_record.h"
 #include "serialization/unit_conversion.h"
 #include "serialization/xml_packet_serializer.h"
+#include "support/document.h"
 
 namespace {
 
@@ -51,24 +51,6 @@ struct Relay : Por::DtoObject<Por::BaseObject, "Demo::Relay", Por::Field<"Enable
     void SetServer(const MailServer& value) { Set("Server", value); }
     bool HasServer() const { return Has("Server"); }
 };
-
-// Without indents, which the examples have here alone, and without empty lines.
-std::string ReadProjectFile(const std::string& path) {
-    std::ifstream file(PROJECT_FOLDER "/" + path);
-    std::string text;
-    for (std::string line; std::getline(file >> std::ws, line);) text += line + "\n";
-    return text;
-}
-
-std::vector<std::string> FindBlocks(const std::string& document, const std::string& opening) {
-    std::vector<std::string> blocks;
-    for (size_t end = 0;;) {
-        const size_t begin = document.find(opening, end);
-        if (begin == document.npos) return blocks;
-        end = document.find("```", begin + opening.size());
-        blocks.push_back(document.substr(begin + opening.size(), end - begin - opening.size()));
-    }
-}
 
 }  // namespace
 
@@ -135,8 +117,5 @@ TEST(RecordExample, IsAHandleOnAUnit) {
 }
 
 TEST(RecordExample, StandsInTheDocument) {
-    const std::string here = ReadProjectFile("tests/serialization/record_example_test.cpp");
-    const auto examples = FindBlocks(ReadProjectFile("docs/records.md"), "```cpp\n");
-    EXPECT_EQ(examples.size(), 7u);
-    for (const std::string& example : examples) EXPECT_NE(here.find(example), here.npos) << example;
+    ExpectExamples("docs/records.md", "tests/serialization/record_example_test.cpp", 7);
 }

@@ -57,7 +57,7 @@ public:
         if (levels_.first == levels_.end) return;
         if (const Common::String& path = query.What.Path; !path.empty())
             parent_ = CreatePathBuilder(path)->GetParentPath();
-        lists_.push_back({0, 0, MakeContainerEnumerator(std::vector{std::move(start)})});
+        Enter(0, 0, MakeContainerEnumerator(std::vector{std::move(start)}));
         TakeItem();
         if (levels_.first == 1) MoveNext();
     }
@@ -66,12 +66,15 @@ public:
 
     ItemNodeData GetValue() override {
         Detail::EnsureIsValid(IsValid());
-        PropertyTree added;
-        if (!places_.empty()) SetActualUid(GetActualUid(), added);
-        if (IsRecursive(query_.What.Traversal)) added["QueryResultDepth"] = lists_.back().level;
+        auto added = lists_.back().added;
+        if (!places_.empty()) {
+            auto with_uid = std::make_shared<PropertyTree>(*added);
+            SetActualUid(GetActualUid(), *with_uid);
+            added = std::move(with_uid);
+        }
 
         auto item = item_;
-        if (!added.empty())
+        if (!added->empty())
             item = CreateAttributesOverridingItemReader(item, kComputedPropertiesRank,
                                                         std::move(added));
         if (const auto& hidden = query_.What.HiddenAttributes)
@@ -91,7 +94,7 @@ public:
         const size_t list_count = lists_.size();
         while (!lists_.empty() && !lists_.back().items->IsValid()) lists_.pop_back();
         if (enters)
-            lists_.push_back({next_level, parent_->GetPath().size(), std::move(children)});
+            Enter(next_level, parent_->GetPath().size(), std::move(children));
         else if (lists_.empty())
             return;
         else if (lists_.size() != list_count)
@@ -104,6 +107,7 @@ private:
         uint64_t level;
         size_t parent_length;  // of the path to the item above
         std::unique_ptr<ItemReaderEnumerator> items;
+        std::shared_ptr<const PropertyTree> added;  // to the computed properties of its items
     };
 
     // An item that says where it really is, and with it all that is below.
@@ -111,6 +115,13 @@ private:
         ItemUid uid;
         size_t path_length;
     };
+
+    void Enter(uint64_t level, size_t parent_length, std::unique_ptr<ItemReaderEnumerator> items) {
+        PropertyTree added;
+        if (IsRecursive(query_.What.Traversal)) added["QueryResultDepth"] = level;
+        lists_.push_back({level, parent_length, std::move(items),
+                          std::make_shared<PropertyTree>(std::move(added))});
+    }
 
     void TakeItem() {
         const uint64_t level = lists_.back().level;

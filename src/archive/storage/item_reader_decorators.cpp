@@ -30,7 +30,7 @@ private:
 class AttributesOverridingItemReader final : public ItemReaderDelegate {
 public:
     AttributesOverridingItemReader(std::shared_ptr<ItemReader> reader, uint32_t rank,
-                                   PropertyTree overrides)
+                                   std::shared_ptr<const PropertyTree> overrides)
         : ItemReaderDelegate(std::move(reader)), rank_(rank), overrides_(std::move(overrides)) {}
 
     std::vector<uint32_t> GetPropertyRanks() const override {
@@ -44,15 +44,15 @@ public:
     void ReadProperties(uint32_t rank, PropertyTree& properties) const override {
         if (rank != rank_) return reader_->ReadProperties(rank, properties);
         if (!TryReadItemProperties(*reader_, rank, properties)) {
-            properties = overrides_;
+            properties = *overrides_;
             return;
         }
-        for (const auto& [name, value] : overrides_) properties.insert_or_assign(name, value);
+        for (const auto& [name, value] : *overrides_) properties.insert_or_assign(name, value);
     }
 
 private:
     const uint32_t rank_;
-    const PropertyTree overrides_;
+    const std::shared_ptr<const PropertyTree> overrides_;
 };
 
 class AttributeFilteringItemReader final : public ItemReaderDelegate {
@@ -110,6 +110,13 @@ std::shared_ptr<ItemReader> CreateUidBasedPropertiesItemReaderDecorator(
 std::shared_ptr<ItemReader> CreateAttributesOverridingItemReader(std::shared_ptr<ItemReader> reader,
                                                                  uint32_t rank,
                                                                  PropertyTree overrides) {
+    return CreateAttributesOverridingItemReader(
+        std::move(reader), rank, std::make_shared<const PropertyTree>(std::move(overrides)));
+}
+
+std::shared_ptr<ItemReader> CreateAttributesOverridingItemReader(
+    std::shared_ptr<ItemReader> reader, uint32_t rank,
+    std::shared_ptr<const PropertyTree> overrides) {
     return std::make_shared<AttributesOverridingItemReader>(std::move(reader), rank,
                                                             std::move(overrides));
 }

@@ -31,10 +31,13 @@ std::shared_ptr<ItemReader> CreateBackupTimeItemReaderDecorator(std::shared_ptr<
 std::shared_ptr<ItemReader> CreateUidBasedPropertiesItemReaderDecorator(
     std::shared_ptr<ItemReader> reader);
 
-// The item with these properties put over its own ones of the rank.
+// The item with these properties put over its own ones of the rank. Many items may share them.
 std::shared_ptr<ItemReader> CreateAttributesOverridingItemReader(std::shared_ptr<ItemReader> reader,
                                                                  uint32_t rank,
                                                                  PropertyTree overrides);
+std::shared_ptr<ItemReader> CreateAttributesOverridingItemReader(
+    std::shared_ptr<ItemReader> reader, uint32_t rank,
+    std::shared_ptr<const PropertyTree> overrides);
 
 // The item without the properties of these names, whatever their rank.
 std::shared_ptr<ItemReader> CreateAttributeFilteringItemReader(std::shared_ptr<ItemReader> reader,
