@@ -48,8 +48,6 @@ public:
     virtual void FlushNonresident() {}
     virtual void FlushUpdatedHash(OutputStream& /*hashes*/) {}
     virtual void Close() {}
-    void SetMemorized() { memorized_ = true; }
-    bool IsMemorized() const { return memorized_; }
     // About how many bytes the record will take.
     uint64_t GetMetadataSize();
 
@@ -61,7 +59,6 @@ protected:
 private:
     std::shared_ptr<InputItem> base_item_;
     std::map<uint16_t, uint64_t> links_;
-    bool memorized_ = false;
 };
 
 // An item of the input that this session links to; null for others.
