@@ -1,7 +1,5 @@
 #include "archive/format/output_stream_manager.h"
 
-#include <algorithm>
-
 #include "archive/format/messages.h"
 
 namespace ArchiveApi {
@@ -29,11 +27,6 @@ std::unique_ptr<RandomOutputStream> OutputStreamManager::CreateRandomStream(Bloc
 Error OutputStreamManager::Flush(bool flush_file) {
     const Error error = FinishGatherUnit();
     return error ? error : writer_.Flush(flush_file);
-}
-
-void OutputStreamManager::SubtractDataSize(uint32_t data_type, uint64_t size) {
-    uint64_t& left = data_sizes_.at(data_type);
-    left -= std::min(left, size);
 }
 
 UnitInfoIterator OutputStreamManager::TakeUnitInfo() {

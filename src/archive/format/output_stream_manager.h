@@ -50,7 +50,6 @@ public:
 
     // The bytes of the streams of each data type, before they are packed.
     uint64_t GetDataSize(uint32_t data_type) const { return data_sizes_.at(data_type); }
-    void SubtractDataSize(uint32_t data_type, uint64_t size);  // down to 0
 
     // The records of the data units written since the last call, and about how many bytes they
     // will take in the metadata.

@@ -133,11 +133,6 @@ void RiFilesInputArchive::ListSlices() {
     std::ranges::sort(slice_ids_);
 }
 
-bool RiFilesInputArchive::HasLinkedSlices() {
-    return std::ranges::any_of(
-        slice_ids_, [&links = GetLinks()](uint64_t id) { return links.Find(id) != nullptr; });
-}
-
 uint64_t RiFilesInputArchive::GetNextSliceId(uint64_t slice_id) {
     if (slice_id == ITEM_ID_MAX) throw Common::Error(Messages::InvalidApiUsage);
     const auto next = std::ranges::upper_bound(slice_ids_, slice_id);

@@ -17,13 +17,11 @@ public:
     RiFilesInputArchive(Common::ri_file& metadata, Common::ri_file* data,
                         std::shared_ptr<ArchiveOptions> options);
 
-    InputStreamManager& GetInputMetadataStreamManager() override { return metadata_; }
     InputStreamManager* GetInputDataStreamManager() override { return data_ ? &*data_ : nullptr; }
     void CheckLastSessionData() override;
     void CheckLastSession(bool force) override;
     PreloadSessionResult GetPreloadSessionResult() override { return result_; }
     uint64_t GetLastItemId() override { return total_ ? total_->GetLastItemId() : 0; }
-    uint64_t GetLastCompleteItemId() override { return preloader_.GetLastCompleteItemId(); }
 
     std::shared_ptr<InputItem> GetRoot() { return GetItem(ITEM_ID_ROOT, ITEM_ID_MAX, nullptr); }
     std::shared_ptr<InputItem> FindOpenItem(uint64_t id) override;
@@ -60,7 +58,6 @@ public:
     }
     uint64_t GetNextSliceId(uint64_t slice_id) override;
     uint64_t GetPrevSliceId(uint64_t slice_id) override;
-    bool HasLinkedSlices() override;
     std::shared_ptr<KeyValueStorage> GetDeduplicationStorage() override { return values_; }
     std::recursive_mutex& GetMutex() override { return mutex_; }
     std::weak_ptr<void> GetLifetime() override { return lifetime_; }

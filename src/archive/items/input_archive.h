@@ -68,13 +68,11 @@ using ItemVisitor = std::function<void(uint64_t id, UnitPosition position)>;
 class InputArchive {
 public:
     virtual ~InputArchive() = default;
-    virtual InputStreamManager& GetInputMetadataStreamManager() = 0;
     virtual InputStreamManager* GetInputDataStreamManager() = 0;  // null without a data file
     virtual void CheckLastSessionData() = 0;
     virtual void CheckLastSession(bool force) = 0;
     virtual PreloadSessionResult GetPreloadSessionResult() = 0;
     virtual uint64_t GetLastItemId() = 0;
-    virtual uint64_t GetLastCompleteItemId() = 0;  // of the session before a broken one
 
     // An item is shared while somebody holds it.
     virtual std::shared_ptr<InputItem> FindOpenItem(uint64_t id) = 0;
@@ -106,7 +104,6 @@ public:
     virtual SliceSizes GetSliceSizes(uint64_t slice_id) = 0;
     virtual uint64_t GetNextSliceId(uint64_t slice_id) = 0;  // ITEM_ID_MAX behind the last
     virtual uint64_t GetPrevSliceId(uint64_t slice_id) = 0;  // 0 before the first
-    virtual bool HasLinkedSlices() = 0;
     virtual std::shared_ptr<KeyValueStorage> GetDeduplicationStorage() = 0;
     virtual std::recursive_mutex& GetMutex() = 0;
     // Expires with the archive: items may be dropped later.

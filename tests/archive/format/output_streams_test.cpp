@@ -224,10 +224,7 @@ TEST(OutputStreamManager, GathersSmallStreams) {
         EXPECT_EQ(ReadAt(units, *mark, 10), data.substr(start, 10));
     EXPECT_EQ(units.begin()->second.GetPortions().size(), 19u);
 
-    manager.SubtractDataSize(TYPE_DATA_NON_RESIDENT, 20);
-    EXPECT_EQ(manager.GetDataSize(TYPE_DATA_NON_RESIDENT), 20u * 100'004 - 190 + 14 - 20);
-    manager.SubtractDataSize(TYPE_DATA_NON_RESIDENT, ~uint64_t{0});
-    EXPECT_EQ(manager.GetDataSize(TYPE_DATA_NON_RESIDENT), 0u);
+    EXPECT_EQ(manager.GetDataSize(TYPE_DATA_NON_RESIDENT), 20u * 100'004 - 190 + 14);
 }
 
 TEST(OutputStreamManager, KeepsTheUnitsOfAStreamTogether) {
