@@ -7,6 +7,24 @@
 namespace VizOdiziv {
 namespace {
 
+// Memory of its own that begins at a multiple of the alignment.
+class AlignedBuffer final : public Buffer {
+public:
+    AlignedBuffer(uint64_t size, uint64_t alignment)
+        : memory_(std::make_unique_for_overwrite<uint8_t[]>(
+              std::max(size, size + alignment - 1))),  // the sum may wrap
+          data_(memory_.get() + -uintptr_t(memory_.get()) % alignment),
+          size_(size) {}
+
+    uint8_t* GetData() override { return data_; }
+    uint64_t GetDataSize() const override { return size_; }
+
+private:
+    const std::unique_ptr<uint8_t[]> memory_;
+    uint8_t* const data_;
+    const uint64_t size_;
+};
+
 // Bytes, and through the pointer whatever keeps them alive.
 class MemoryBuffer final : public Buffer {
 public:
@@ -25,13 +43,11 @@ private:
 
 std::unique_ptr<Buffer> CreateEmptyBuffer() { return std::make_unique<MemoryBuffer>(nullptr, 0); }
 
-// The bytes begin with a cache line: the system reads a file into such memory a tenth faster.
+// The system reads a file fastest into memory that begins with a page. A small buffer doesn't waste
+// one: it begins with a cache line.
 std::unique_ptr<Buffer> CreateUninitializedBuffer(uint64_t size) {
-    constexpr uint64_t kCacheLine = 64;
-    const uint64_t with_gap = std::max(size, size + kCacheLine - 1);  // the sum may wrap
-    const std::shared_ptr<uint8_t[]> memory = std::make_unique_for_overwrite<uint8_t[]>(with_gap);
-    uint8_t* const data = memory.get() + -uintptr_t(memory.get()) % kCacheLine;
-    return std::make_unique<MemoryBuffer>(std::shared_ptr<uint8_t[]>(memory, data), size);
+    constexpr uint64_t kCacheLine = 64, kPage = 4096;
+    return std::make_unique<AlignedBuffer>(size, size < 16 * kPage ? kCacheLine : kPage);
 }
 
 std::unique_ptr<Buffer> CreateBufferOverBlob(const std::vector<uint8_t>& blob) {
@@ -53,11 +69,6 @@ std::unique_ptr<Buffer> CreateBufferRegion(PointerVariant<Buffer> source, uint64
     uint8_t* const data = size ? source->GetData() : nullptr;
     return std::make_unique<MemoryBuffer>(std::shared_ptr<uint8_t[]>(std::move(source), data),
                                           size);
-}
-
-std::unique_ptr<Buffer> ShrinkBuffer(std::unique_ptr<Buffer> buffer, uint64_t size) {
-    if (size == buffer->GetDataSize()) return buffer;
-    return CreateBufferRegion(std::move(buffer), size);
 }
 
 }  // namespace VizOdiziv

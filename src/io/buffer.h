@@ -26,7 +26,10 @@ std::unique_ptr<Buffer> ToBuffer(const void* data, uint64_t size);              
 std::unique_ptr<Buffer> CreateBufferRegion(PointerVariant<Buffer> source, uint64_t size);
 
 // The same, or the buffer itself when that is its size.
-std::unique_ptr<Buffer> ShrinkBuffer(std::unique_ptr<Buffer> buffer, uint64_t size);
+inline std::unique_ptr<Buffer> ShrinkBuffer(std::unique_ptr<Buffer> buffer, uint64_t size) {
+    if (size == buffer->GetDataSize()) return buffer;
+    return CreateBufferRegion(std::move(buffer), size);
+}
 
 // The first byte of a vector, and null for an empty one, which data() doesn't promise.
 template <class Blob>

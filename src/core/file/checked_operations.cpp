@@ -65,11 +65,9 @@ bool CheckedIoctlIfSupported(file_object& object, IoctlRequest& request, Error& 
     return !error;
 }
 
-size_t CheckedReadSome(i_file& file, void* buffer, size_t size, Here here) {
-    size_t count;
-    Error error;
-    if (!CheckedReadSome(file, buffer, size, count, error, here)) throw error;
-    return count;
+void ThrowReadFailure(i_file& file, Here here) {
+    const Error error = file.TakeError();
+    if (error.GetCode() != Messages::EndOfFile.code) throw MakeFileOperationError(error, here);
 }
 
 void CheckedRead(i_file& file, void* buffer, size_t size, Here here) {

@@ -19,9 +19,17 @@
 //     if (!CheckedFlush(file, error)) return error;
 namespace Common {
 
+// Throws what a read has left in the file, unless that is the end of the file.
+void ThrowReadFailure(i_file& file, Here here);
+
 // Reads once and gives the number of bytes, 0 at the end of the file. With a variable the end is a
 // success too, but a file that reports it by an error leaves EndOfFile there: it ends the run.
-size_t CheckedReadSome(i_file& file, void* buffer, size_t size, Here here = {});
+inline size_t CheckedReadSome(i_file& file, void* buffer, size_t size, Here here = {}) {
+    size_t count = 0;
+    file.Read(buffer, size, count);
+    if (file.HasError()) ThrowReadFailure(file, here);
+    return count;
+}
 bool CheckedReadSome(i_file& file, void* buffer, size_t size, size_t& count, Error& error,
                      Here here = {});
 
