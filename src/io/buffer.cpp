@@ -1,26 +1,39 @@
 #include "io/buffer.h"
 
 #include <algorithm>
+#include <new>
 
 #include "core/common/exception.h"
 
 namespace VizOdiziv {
 namespace {
 
-// Memory of its own that begins at a multiple of the alignment.
-class AlignedBuffer final : public Buffer {
+// The bytes stand behind the object in the same memory: a stream makes such a buffer for every
+// read.
+class OwnBuffer final : public Buffer {
 public:
-    AlignedBuffer(uint64_t size, uint64_t alignment)
-        : memory_(std::make_unique_for_overwrite<uint8_t[]>(
-              std::max(size, size + alignment - 1))),  // the sum may wrap
-          data_(memory_.get() + -uintptr_t(memory_.get()) % alignment),
-          size_(size) {}
+    static std::unique_ptr<Buffer> Create(uint64_t size) {
+        if (size > PTRDIFF_MAX) throw std::bad_alloc();  // the sums below would wrap
+        // The system reads a file fastest into memory that begins with a page. A small buffer
+        // doesn't waste one: it begins with a cache line.
+        const uint64_t alignment = size < (64 << 10) ? 64 : 4096;
+        return std::unique_ptr<Buffer>(new (size + alignment) OwnBuffer(size, alignment));
+    }
+
+    static void operator delete(void* memory) { ::operator delete(memory); }
 
     uint8_t* GetData() override { return data_; }
     uint64_t GetDataSize() const override { return size_; }
 
 private:
-    const std::unique_ptr<uint8_t[]> memory_;
+    OwnBuffer(uint64_t size, uint64_t alignment)
+        : data_(reinterpret_cast<uint8_t*>(this + 1) + -uintptr_t(this + 1) % alignment),
+          size_(size) {}
+
+    static void* operator new(size_t object_size, uint64_t more) {
+        return ::operator new(object_size + more);
+    }
+
     uint8_t* const data_;
     const uint64_t size_;
 };
@@ -43,12 +56,7 @@ private:
 
 std::unique_ptr<Buffer> CreateEmptyBuffer() { return std::make_unique<MemoryBuffer>(nullptr, 0); }
 
-// The system reads a file fastest into memory that begins with a page. A small buffer doesn't waste
-// one: it begins with a cache line.
-std::unique_ptr<Buffer> CreateUninitializedBuffer(uint64_t size) {
-    constexpr uint64_t kCacheLine = 64, kPage = 4096;
-    return std::make_unique<AlignedBuffer>(size, size < 16 * kPage ? kCacheLine : kPage);
-}
+std::unique_ptr<Buffer> CreateUninitializedBuffer(uint64_t size) { return OwnBuffer::Create(size); }
 
 std::unique_ptr<Buffer> CreateBufferOverBlob(const std::vector<uint8_t>& blob) {
     const auto copy = std::make_shared<std::vector<uint8_t>>(blob);

@@ -21,6 +21,7 @@ TEST(Buffer, OverBlobIsACopy) {
         EXPECT_EQ(empty->GetDataSize(), 0u);
     }
     EXPECT_NE(CreateUninitializedBuffer(0)->GetData(), nullptr);
+    EXPECT_THROW(CreateUninitializedBuffer(UINT64_MAX), std::bad_alloc);
 }
 
 TEST(Buffer, RegionShowsTheBytesOfItsSource) {
