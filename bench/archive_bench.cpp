@@ -11,8 +11,8 @@
 #include <iostream>
 #include <optional>
 
-#include "archive/items/append_archive.h"
-#include "archive/items/input_archive_impl.h"
+#include "archive/format/append_archive.h"
+#include "archive/format/input_archive_impl.h"
 #include "core/common/error.h"
 #include "side_by_side.h"
 #include "support/folder_archive.h"

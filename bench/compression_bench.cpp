@@ -12,9 +12,9 @@
 #include <string>
 #include <vector>
 
-#include "backup/compressing_stream.h"
-#include "backup/decompressing_file.h"
-#include "backup/fast_zip.h"
+#include "backup/compression/compressing_stream.h"
+#include "backup/compression/decompressing_file.h"
+#include "backup/compression/fast_zip.h"
 #include "core/file/buf_ifile.h"
 #include "core/file/checked_operations.h"
 #include "side_by_side.h"

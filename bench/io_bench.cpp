@@ -11,8 +11,8 @@
 #include <vector>
 
 #include "core/file/posix_file.h"
-#include "io/input_streams.h"
-#include "io/rifile_cache.h"
+#include "io/files/rifile_cache.h"
+#include "io/streams/input_streams.h"
 #include "side_by_side.h"
 
 namespace {

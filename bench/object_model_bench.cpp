@@ -8,10 +8,10 @@
 #include <string>
 #include <vector>
 
+#include "por/access/path_utils.h"
 #include "por/array_utils.h"
 #include "por/copy_unit.h"
 #include "por/equal_units.h"
-#include "por/path_utils.h"
 #include "por/unit_factory.h"
 #include "por/utils.h"
 #include "side_by_side.h"

@@ -11,9 +11,9 @@
 
 #include "core/common/exception.h"
 #include "core/text/to_guid.h"
+#include "por/access/path_utils.h"
 #include "por/array_utils.h"
-#include "por/default_unit_factory.h"
-#include "por/path_utils.h"
+#include "por/memory/default_unit_factory.h"
 #include "por/utils.h"
 
 namespace {

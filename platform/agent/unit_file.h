@@ -16,7 +16,8 @@
 //         "State": 1
 //     }
 //
-// A name is a path as in por/path_utils.h, and behind it a kind, for an array that of its elements:
+// A name is a path as in por/access/path_utils.h, and behind it a kind, for an array that of its
+// elements:
 //
 //     without one   null, true, false, a text, or a number that is unsigned and has 32 bits
 //     i32 i64 u64   other numbers

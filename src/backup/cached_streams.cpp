@@ -19,7 +19,7 @@
 #include "core/file/file_error.h"
 #include "core/file/posix_file.h"
 #include "core/file/utils.h"
-#include "io/file_delegate.h"
+#include "io/files/file_delegate.h"
 
 namespace backupmedia {
 namespace {

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "por/construction_registry.h"
-#include "por/default_unit_factory.h"
-#include "por/plain_object.h"
-#include "por/static_instance.h"
-#include "por/typed_value.h"
-#include "por/unit_builder.h"
+#include "por/access/plain_object.h"
+#include "por/access/typed_value.h"
+#include "por/memory/construction_registry.h"
+#include "por/memory/default_unit_factory.h"
+#include "por/memory/static_instance.h"
+#include "por/memory/unit_builder.h"
 #include "serialization/unit_conversion.h"
 
 // Data-transfer objects have no fields of their own: each is a handle on a composite, whose

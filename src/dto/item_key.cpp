@@ -1,6 +1,6 @@
 #include "dto/item_key.h"
 
-#include "por/default_unit_factory.h"
+#include "por/memory/default_unit_factory.h"
 #include "por/utils.h"
 #include "serialization/por_serializer.h"
 

@@ -3,12 +3,12 @@
 #include <mutex>
 
 #include "agent/archive_management.h"
-#include "hostdeck/catalogue.h"
-#include "hostdeck/handler.h"
-#include "hostdeck/mounts.h"
+#include "hostdeck/exchange/handler.h"
+#include "hostdeck/exchange/task_manager.h"
+#include "hostdeck/requests/catalogue.h"
+#include "hostdeck/requests/mounts.h"
+#include "hostdeck/server/transport.h"
 #include "hostdeck/settings.h"
-#include "hostdeck/task_manager.h"
-#include "hostdeck/transport.h"
 #include "service/profile.h"
 #include "service/service_addon.h"
 

@@ -6,7 +6,7 @@
 #include "core/file/os_path.h"
 #include "core/text/string_utils.h"
 #include "hostdeck/messages.h"
-#include "io/uri_parsing.h"
+#include "io/paths/uri_parsing.h"
 
 namespace VizOdiziv::Hostdeck {
 

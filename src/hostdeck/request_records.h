@@ -5,7 +5,7 @@
 #include <set>
 #include <vector>
 
-#include "por/const_unit.h"
+#include "por/access/const_unit.h"
 
 // What the requests carry, and what the operations of the add-on hand to one another. Texts are
 // UTF-8 unless they are Common::String.

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "por/access/value_getter.h"
 #include "por/array_utils.h"
 #include "por/copy_unit.h"
 #include "por/for_each.h"
 #include "por/unit_printer.h"
-#include "por/value_getter.h"
 #include "serialization/messages.h"
 #include "serialization/node_names.h"
 

@@ -2,7 +2,7 @@
 
 #include "core/common/dynamic_caster.h"
 #include "core/common/error.h"
-#include "por/vocabulary_unit_factory.h"
+#include "por/memory/vocabulary_unit_factory.h"
 #include "service/messages.h"
 
 namespace Core {

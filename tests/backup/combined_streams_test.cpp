@@ -2,16 +2,16 @@
 
 #include <random>
 
-#include "backup/compressing_stream.h"
+#include "backup/compression/compressing_stream.h"
+#include "backup/compression/decompressing_file.h"
+#include "backup/crypt/crypt_wrapping.h"
+#include "backup/crypt/encrypted_file.h"
 #include "backup/crypt/genkey.h"
-#include "backup/crypt_stream.h"
-#include "backup/crypt_wrapping.h"
-#include "backup/decompressing_file.h"
-#include "backup/decrypted_stream.h"
+#include "backup/crypt/segment_reader.h"
 #include "backup/file_requests.h"
 #include "core/file/memfile.h"
-#include "io/file_delegate.h"
-#include "io/files_over_streams.h"
+#include "io/files/file_delegate.h"
+#include "io/streams/files_over_streams.h"
 #include "support/file_driver.h"
 
 namespace VizOdiziv {

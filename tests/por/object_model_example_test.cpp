@@ -2,12 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include "por/access/mutable_unit.h"
+#include "por/access/unit_match.h"
 #include "por/array_utils.h"
-#include "por/default_unit_factory.h"
 #include "por/for_each.h"
-#include "por/mutable_unit.h"
-#include "por/unit_builder.h"
-#include "por/unit_match.h"
+#include "por/memory/default_unit_factory.h"
+#include "por/memory/unit_builder.h"
 #include "por/unit_printer.h"
 
 namespace Por {

@@ -5,10 +5,10 @@
 #include "por/array_utils.h"
 #include "por/copy_unit.h"
 #include "por/delegating_unit.h"
+#include "por/memory/vocabulary_unit_factory.h"
 #include "por/module_error.h"
 #include "por/unit_factory.h"
 #include "por/utils.h"
-#include "por/vocabulary_unit_factory.h"
 #include "units_text.h"
 
 namespace Por {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "por/default_unit_factory.h"
+#include "por/memory/default_unit_factory.h"
 #include "por/units_text.h"
 #include "por/utils.h"
 #include "serialization/unit_conversion.h"

@@ -7,8 +7,8 @@
 #include <thread>
 
 #include "core/common/error_text.h"
+#include "por/access/mutable_unit.h"
 #include "por/make_unit.h"
-#include "por/mutable_unit.h"
 #include "por/units_text.h"
 #include "service/service_holder.h"
 #include "support/agent_data.h"

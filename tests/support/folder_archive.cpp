@@ -6,8 +6,8 @@
 
 #include <cstring>
 
+#include "archive/format/archive_options.h"
 #include "archive/format/messages.h"
-#include "archive/items/archive_options.h"
 #include "core/common/exception.h"
 #include "core/file/posix_file.h"
 #include "core/text/utf16.h"

@@ -2,8 +2,8 @@
 
 #include <filesystem>
 
-#include "archive/format/stream.h"
-#include "archive/items/archive.h"
+#include "archive/format/archive.h"
+#include "archive/format/units/stream.h"
 
 // Brings folders into an archive and back, as plainly as a client can. Each backup is a slice with
 // the whole tree; of files that did not change the data is taken over.

@@ -1,8 +1,8 @@
 #include "support/item_tree.h"
 
-#include "archive/storage/link_resolver.h"
+#include "archive/items/readers/link_resolver.h"
 #include "io/enumerators.h"
-#include "io/input_streams.h"
+#include "io/streams/input_streams.h"
 
 namespace VizOdiziv {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "archive/storage/item_storage.h"
+#include "archive/items/item_storage.h"
 
 namespace VizOdiziv {
 

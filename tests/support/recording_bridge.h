@@ -2,8 +2,8 @@
 
 #include <functional>
 
-#include "archive/query/local_read_session.h"
-#include "archive/session/session_bridge.h"
+#include "archive/items/query/local_read_session.h"
+#include "archive/sessions/session_bridge.h"
 #include "support/item_tree.h"
 
 namespace VizOdiziv {

@@ -2,8 +2,8 @@
 
 #include <cstring>
 
-#include "archive/format/compress.h"
-#include "archive/format/input_streams.h"
+#include "archive/format/units/compress.h"
+#include "archive/format/units/input_streams.h"
 #include "core/file/buf_ifile.h"
 
 // A file of an archive whose units are made one by one.

@@ -6,7 +6,7 @@
 
 #include "core/common/shared_blob.h"
 #include "core/common/source_location.h"
-#include "por/const_unit.h"
+#include "por/access/const_unit.h"
 
 namespace Async {
 class ActionHandler;

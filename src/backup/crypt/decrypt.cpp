@@ -10,7 +10,7 @@
 #include "backup/file_requests.h"
 #include "core/common/safe_assert.h"
 #include "core/file/pread_file.h"
-#include "io/file_delegate.h"
+#include "io/files/file_delegate.h"
 
 namespace Crypto {
 namespace {

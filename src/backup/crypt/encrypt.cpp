@@ -7,7 +7,7 @@
 #include "backup/crypt/crypt_engine_aes.h"
 #include "backup/file_requests.h"
 #include "core/common/random.h"
-#include "io/file_delegate.h"
+#include "io/files/file_delegate.h"
 
 namespace Crypto {
 namespace {

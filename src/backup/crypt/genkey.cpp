@@ -3,8 +3,8 @@
 #include <openssl/evp.h>
 #include <openssl/x509.h>
 
+#include "backup/crypt/md5_crypt.h"
 #include "backup/crypt/openssl.h"
-#include "backup/md5_crypt.h"
 #include "core/common/random.h"
 
 namespace Crypto {

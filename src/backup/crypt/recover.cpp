@@ -9,7 +9,7 @@
 #include <cstring>
 
 #include "backup/crypt/crypt_engine_aes.h"
-#include "backup/md5_crypt.h"
+#include "backup/crypt/md5_crypt.h"
 #include "backup/messages.h"
 #include "core/common/safe_assert.h"
 

@@ -1,405 +1,452 @@
-#include <cstring>
-#include <fstream>
-#include <limits>
-#include <random>
+#include "backup/crypt/encrypted_file.h"
 
-#include "backup/crypt/decrypt.h"
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+#include <random>
+#include <set>
+
+#include "backup/crypt/crypt_wrapping.h"
+#include "backup/crypt/genkey.h"
 #include "backup/file_requests.h"
 #include "core/file/memfile.h"
-#include "core/file/posix_folder.h"
 #include "core/file/pread_file.h"
-#include "core/file/sparse.h"
-#include "io/file_delegate.h"
+#include "io/files/file_delegate.h"
+#include "support/file_driver.h"
+#include "support/thrown_error.h"
 
-namespace Crypto {
+namespace VizOdiziv {
 namespace {
 
 using namespace Common;
-using namespace VizOdiziv;
 
-KeyBlob MakeAesKey(size_t length) {
-    KeyBlob key{kAesKey};
-    for (size_t i = 0; i < length; ++i) key.push_back(uint8_t(i * 7));
-    return key;
+constexpr char16_t kPassword[] = u"pässword";
+constexpr uint32_t kPlain = 0, kAes = 1;  // the algorithms; the first asks for a password only
+
+std::string SomeBytes(size_t size, unsigned seed = 1) {
+    std::mt19937 random(seed);
+    std::string bytes(size, '\0');
+    for (char& byte : bytes) byte = static_cast<char>(random());
+    return bytes;
 }
 
-std::string MakeData(size_t size) {
-    std::minstd_rand random;
-    std::string data(size, 0);
-    for (char& byte : data) byte = char(random() >> 8);
-    return data;
+void WriteAll(o_file& file, const std::string& bytes) { Write(file, bytes.data(), bytes.size()); }
+
+std::shared_ptr<MemoryFile> MakeFile(const std::string& bytes) {
+    auto file = std::make_shared<MemoryFile>();
+    WriteAll(*file, bytes);
+    return file;
 }
 
-// A file in memory that writes down the requests and the extents of what is read and written, and
-// answers requests as a test says.
-class LoggedFile final : public RioFileDelegate, public pread_file {
+// Writes segments as the format has them, in each of its forms. Its key costs no work, so that
+// files can be opened many thousand times.
+class SegmentWriter {
 public:
-    explicit LoggedFile(const std::string& contents = "")
-        : RioFileDelegate(std::make_shared<MemoryFile>()) {
-        Common::Write(*this, contents.data(), contents.size());
-        Seek(0);
-        TakeLog();
+    bool is_older = false;
+    bool keeps_information = false;  // instead of storing it
+    Crypto::KeyInformation information;
+
+    SegmentWriter() {
+        Crypto::EncryptionParameters parameters;
+        parameters.pbkdf2Exponent = 1;
+        parameters.protectors.push_back({{}, Crypto::SecretText(kPassword)});
+        EXPECT_FALSE(Crypto::GenerateKey(parameters, key_, information));
     }
 
-    void Read(void* buffer, size_t size, size_t& count) override {
-        Note("read", SeekRel(0), size);
-        RioFileDelegate::Read(buffer, size, count);
+    void Append(const std::shared_ptr<MemoryFile>& file, const std::string& data,
+                uint64_t logical_offset) {
+        uint32_t head, alignment;
+        const auto encrypting = WrapForEncrypting(file, kPassword, nullptr, file->SeekEnd(0),
+                                                  information, head, alignment, key_);
+        FlenIoctlRequest end;
+        WriteAll(*encrypting, data);
+        encrypting->IOCTL(end);
+        ASSERT_TRUE(encrypting->IsOk());
+
+        if (!keeps_information) {
+            Write(*file, information.data(), information.size());
+            Put<uint32_t>(*file, information.size());
+        }
+        Put<uint32_t>(*file, end.filler_size);
+        Put<uint32_t>(*file, head);
+        Put<uint64_t>(*file, data.size());
+        if (!is_older) Put<uint64_t>(*file, logical_offset);
+        Put<uint32_t>(*file, keeps_information ? 1 : 2);
+        if (!is_older) Put<uint32_t>(*file, 1);
+        Put<uint32_t>(*file, is_older ? 0xF742EBC5 : 0xF742EBC6);
     }
-    void Write(const void* buffer, size_t size, size_t& count) override {
-        Note("write", SeekRel(0), size);
-        if (refuses_writes) return SetError(Error(Messages::DiskFull));
-        RioFileDelegate::Write(buffer, size, count);
+
+private:
+    template <class Number>
+    static void Put(o_file& file, Number number) {
+        Write(file, &number, sizeof number);
     }
-    Error Pread(int64_t position, void* buffer, size_t size, size_t& count) override {
-        const auto& memory = static_cast<MemoryFile&>(GetDelegatee());
-        const size_t left = std::max<int64_t>(contents_size - position, 0);
-        count = std::min(size, left);
-        if (count != 0) std::memcpy(buffer, memory.GetData() + position, count);
-        return {};
+
+    Crypto::KeyBlob key_;
+};
+
+TEST(CryptStream, ReadsEveryFormOfSegments) {
+    const std::string bytes = SomeBytes(5000);
+    for (const bool is_older : {false, true})
+        for (const bool keeps_information : {false, true}) {
+            SegmentWriter writer;
+            writer.is_older = is_older;
+            writer.keeps_information = keeps_information;
+            const auto file = std::make_shared<MemoryFile>();
+            size_t start = 0;
+            for (const size_t end : {1, 1, 17, 1000, 1016, 5000}) {
+                writer.Append(file, bytes.substr(start, end - start), start);
+                start = end;
+            }
+            uint32_t version;
+            const auto* const information = keeps_information ? &writer.information : nullptr;
+            const auto stream = CreateDecryptingRIFile(file, kPassword, information, -1, &version);
+            EXPECT_EQ(version, is_older ? 0 : 1);
+            RIFileDelegate reader(stream);  // nothing but a reader
+            DriveBesidePlainFile(reader, bytes);
+            if (keeps_information) {
+                EXPECT_EQ(ThrownError([&] { CreateDecryptingRIFile(file, kPassword); }).GetCode(),
+                          0x2070009);
+            }
+        }
+}
+
+TEST(CryptStream, WritesTheNewestForm) {
+    const auto file = std::make_shared<MemoryFile>();
+    const auto stream = CreateEncryptingOFile(file, kPassword, kPlain);
+    for (const size_t size : {1000, 10}) {
+        WriteAll(*stream, SomeBytes(size));
+        stream->Flush();
     }
+    EXPECT_TRUE(stream->IsOk());
+
+    const uint32_t expected[] = {21, 0, 0, 10, 0, 1000, 0, 2, 1, 0xF742EBC6};
+    uint32_t trailer[std::size(expected)];
+    file->SeekEnd(-int64_t{sizeof trailer});
+    Read(*file, trailer, sizeof trailer);
+    EXPECT_TRUE(std::ranges::equal(trailer, expected));
+    EXPECT_EQ(ContentsOf(*CreateDecryptingRIFile(file, kPassword)),
+              SomeBytes(1000) + SomeBytes(10));
+}
+
+// Makes random calls, beside a text that each flush extends by what was written since the last.
+// With AES every new key takes a while.
+void DriveBesideText(uint32_t algorithm, int flushes) {
+    const auto file = std::make_shared<MemoryFile>();
+    auto stream = CreateCryptingRIOFile(file, kPassword, algorithm);
+    std::string text, written;
+    std::mt19937 random(1);
+    const auto up_to = [&](size_t most) { return random() % (most + 1); };
+
+    for (int step = 0; flushes > 0 && !testing::Test::HasFailure(); ++step) {
+        const size_t operation = up_to(20);
+        SCOPED_TRACE("step " + std::to_string(step) + ": operation " + std::to_string(operation));
+        if (operation < 9) {
+            const std::string bytes = SomeBytes(1 + up_to(up_to(100)), step);
+            WriteAll(*stream, bytes);
+            written += bytes;
+        } else if (operation < 18 && !text.empty()) {
+            const size_t position = up_to(text.size());
+            std::string bytes(up_to(300), '\0');
+            size_t count;
+            stream->Seek(position);
+            stream->Read(bytes.data(), bytes.size(), count);
+            EXPECT_EQ(bytes.substr(0, count), text.substr(position, bytes.size()));
+        } else if (operation >= 18) {
+            if (operation == 20) {
+                stream.reset();
+                stream = CreateCryptingRIOFile(file, kPassword, algorithm);
+            } else {
+                stream->Flush();
+            }
+            text += std::exchange(written, "");
+            --flushes;
+            if (operation == 19) {
+                text.resize(text.size() - up_to(std::min<size_t>(text.size(), 150)));
+                stream->Truncate(text.size());
+            }
+        }
+        EXPECT_TRUE(stream->IsOk());
+        EXPECT_EQ(stream->GetSize(), text.size());
+    }
+    EXPECT_EQ(ContentsOf(*CreateDecryptingRIFile(file, kPassword)), text);
+}
+
+TEST(CryptStream, ReadsWhatIsBeingExtended) {
+    DriveBesideText(kPlain, 40);
+    DriveBesideText(kAes, 5);
+}
+
+TEST(CryptStream, KeepsWhatWasThereWhenTheDiskIsFull) {
+    // Takes so many bytes and then no more.
+    class FullFile final : public RioFileDelegate {
+    public:
+        FullFile(std::shared_ptr<rio_file> file, size_t space)
+            : RioFileDelegate(std::move(file)), left(space) {}
+        void Write(const void* buffer, size_t size, size_t& count) override {
+            RioFileDelegate::Write(buffer, std::min(size, left), count);
+            left -= count;
+        }
+        size_t left;
+    };
+
+    const std::string bytes = SomeBytes(100);
+    const auto file = std::make_shared<MemoryFile>();
+    SegmentWriter().Append(file, bytes, 0);
+    const std::string before = ContentsOf(*file);
+    size_t space = 0;
+    while (true) {
+        const auto full = std::make_shared<FullFile>(file, space++);
+        const auto stream = CreateCryptingRIOFile(full, kPassword, kPlain);
+        WriteAll(*stream, bytes);
+        stream->Flush();
+        if (stream->IsOk()) break;
+        EXPECT_TRUE(stream->TakeError().FindByCode(Messages::DiskFull.code));
+
+        // What was lost must not be followed by anything.
+        full->left = 1000;
+        WriteAll(*stream, "more");
+        EXPECT_TRUE(stream->TakeError().FindByCode(Messages::DiskFull.code));
+        stream->Flush();
+        EXPECT_TRUE(stream->TakeError().FindByCode(Messages::DiskFull.code));
+        EXPECT_EQ(ContentsOf(*stream), bytes);
+        ASSERT_EQ(ContentsOf(*file), before) << space;
+    }
+    EXPECT_GT(space, bytes.size());
+    EXPECT_EQ(ContentsOf(*CreateDecryptingRIFile(file, kPassword)), bytes + bytes);
+
+    // The last segment needs a new trailer, for which there is no space.
+    const auto stream =
+        CreateCryptingRIOFile(std::make_shared<FullFile>(file, 0), kPassword, kPlain);
+    stream->Truncate(150);
+    EXPECT_EQ(stream->TakeError().GetCode(), Messages::DiskFull.code);
+    EXPECT_EQ(ContentsOf(*stream), bytes);
+    EXPECT_EQ(ContentsOf(*file), before);
+}
+
+// The codes that a damaged file may give, when it is opened or read.
+bool IsDamage(const Error& error) {
+    for (const uint32_t code : {0x2070001, 0x2070002, 0x2070009, 0x207000F})
+        if (error.GetCode() == code) return true;
+    return false;
+}
+
+TEST(CryptStream, SaysThatAFileIsDamaged) {
+    const std::string parts[] = {SomeBytes(100, 1), SomeBytes(40, 2)};
+    const auto file = std::make_shared<MemoryFile>();
+    SegmentWriter writer;
+    writer.Append(file, parts[0], 0);
+    const size_t boundary = file->GetSize();
+    writer.Append(file, parts[1], 100);
+    const std::string whole = ContentsOf(*file);
+
+    for (size_t size = 0; size < whole.size(); ++size) {
+        if (size == 0 || size == boundary) {
+            const auto stream = CreateDecryptingRIFile(file, kPassword, nullptr, size);
+            EXPECT_EQ(ContentsOf(*stream), size == 0 ? "" : parts[0]);
+        } else {
+            const auto cut = MakeFile(whole.substr(0, size));
+            EXPECT_TRUE(IsDamage(ThrownError([&] { CreateDecryptingRIFile(cut, kPassword); })))
+                << size;
+        }
+    }
+
+    for (size_t i = 0; i < whole.size(); ++i) {
+        std::string bytes = whole;
+        bytes[i] ^= 1 << i % 8;
+        const Error error = ThrownError([&] {
+            const auto stream = CreateDecryptingRIFile(MakeFile(bytes), kPassword);
+            ASSERT_LE(stream->GetSize(), whole.size());
+            std::string data(stream->GetSize(), '\0');
+            Read(*stream, data.data(), data.size());
+            if (stream->HasError()) throw stream->TakeError();
+        });
+        EXPECT_TRUE(!error || IsDamage(error)) << i << ": " << std::hex << error.GetCode();
+    }
+}
+
+TEST(CryptStream, RefusesWhatItCannotDo) {
+    const auto file = std::make_shared<MemoryFile>();
+    SegmentWriter().Append(file, "abc", 0);
+    const auto reader = CreateDecryptingRIFile(file, kPassword);
+    const auto both = CreateCryptingRIOFile(file, kPassword, kPlain);
+    const auto empty = CreateCryptingRIOFile(std::make_shared<MemoryFile>(), kPassword, kPlain);
+    const auto stranger = CreateDecryptingRIFile(file, u"other");
+    const auto open = CreateEncryptingOFile(std::make_shared<MemoryFile>(), u"", kAes);
+    char byte;
+    size_t count;
+    WpadIoctlRequest padding;
+    FlenIoctlRequest end;
+    PredIoctlRequest positional;
+
+    struct {
+        file_object& file;
+        std::function<void()> call;
+        uint32_t code, reason;
+    } cases[] = {
+        {*reader, [&] { reader->Seek(-1); }, 0x2070008, 0},
+        {*reader, [&] { reader->Seek(4), reader->Read(&byte, 1, count); }, 0x2070008, 0x40002},
+        {*reader, [&] { reader->IOCTL(positional); }, 0x4000E, 0},
+        {*stranger, [&] { stranger->Read(&byte, 1, count); }, 0x2070001, 0x2070002},
+        {*both, [&] { both->Truncate(4); }, 0x2070008, 0x40002},
+        {*both, [&] { both->IOCTL(padding); }, 0x4000E, 0},
+        {*both, [&] { both->IOCTL(end); }, 0x4000E, 0},
+        {*both, [&] { WriteAll(*both, "d"), both->Truncate(0); }, 0x207000B, 0},
+        {*open, [&] { WriteAll(*open, "d"); }, 0x2070006, 0x2070002},
+        {*empty, [&] { WriteAll(*empty, "d"), empty->Read(&byte, 1, count); }, 0x2070008, 0x40002},
+    };
+    for (const auto& c : cases) {
+        c.call();
+        const Error error = c.file.TakeError();
+        EXPECT_EQ(error.GetCode(), c.code) << &c - cases;
+        EXPECT_EQ(error.GetReason().GetCode(), c.reason) << &c - cases;
+    }
+}
+
+// Answers as an archive does that is cut into volumes, some of which may be missing.
+class VolumeFile final : public RIFileDelegate {
+public:
+    VolumeFile(std::shared_ptr<ri_file> file, std::vector<uint64_t> ends,
+               std::set<uint32_t> missing)
+        : RIFileDelegate(std::move(file)), ends_(std::move(ends)), missing_(std::move(missing)) {}
+
     void IOCTL(IoctlRequest& request) override {
-        if (request.tag == IoctlRequest("HDCH").tag)
-            return Note("kind", static_cast<HdchIoctlRequest&>(request).parameter);
-        if (request.tag == IoctlRequest("PRED").tag) {
-            contents_size = GetSize();
-            static_cast<PredIoctlRequest&>(request).reader = this;
+        if (request.tag == IoctlRequest("GVIN").tag) {
+            auto& volume = static_cast<GvinIoctlRequest&>(request);
+            if (volume.query_offset != volume.kNoOffset)
+                volume.volume_number = Find(volume.query_offset);
+            if (volume.volume_number >= ends_.size()) return SetError(Error(Messages::EndOfFile));
+            volume.volume_start = volume.volume_number == 0 ? 0 : ends_[volume.volume_number - 1];
+            volume.volume_size = ends_[volume.volume_number] - volume.volume_start;
         } else if (request.tag == IoctlRequest("PRLD").tag) {
-            const auto& region = static_cast<PrldIoctlRequest&>(request);
-            Note("ahead", region.region_offset, region.region_size);
-        } else if (request.tag == IoctlRequest("ADVS").tag && takes_advice) {
-            const auto& advice = static_cast<AdvsIoctlRequest&>(request);
-            Note("advice", advice.offset, advice.size);
-        } else if (request.tag == IoctlRequest("GVBN").tag) {
-            static_cast<GvbnIoctlRequest&>(request).volume_start = volume.offset;
-            static_cast<GvbnIoctlRequest&>(request).volume_size = volume.length;
-        } else if (request.tag != IoctlRequest("STNF").tag) {
+            region = static_cast<PrldIoctlRequest&>(request);
+            if (missing_.contains(Find(region.region_offset)))
+                SetError(Error(Messages::FileNotFound));
+        } else {
             SetNotSupported();
         }
     }
 
-    std::string TakeLog() { return std::exchange(log_, ""); }
-
-    bool refuses_writes = false;
-    bool takes_advice = false;
-    FileRange volume{};
-    int64_t contents_size = 0;
+    PrldIoctlRequest region;  // the last
 
 private:
-    template <class... Numbers>
-    void Note(const char* what, Numbers... numbers) {
-        log_ += what;
-        ((log_ += " " + std::to_string(numbers)), ...);
-        log_ += "; ";
+    uint32_t Find(uint64_t offset) const {
+        return std::upper_bound(ends_.begin(), ends_.end(), offset) - ends_.begin();
     }
 
-    std::string log_;
+    const std::vector<uint64_t> ends_;
+    const std::set<uint32_t> missing_;
 };
 
-std::string ContentsOf(LoggedFile& file) {
-    std::string contents(file.GetSize(), 0);
-    file.Seek(0);
-    Read(file, contents.data(), contents.size());
-    return contents;
-}
+TEST(CryptStream, ReadsAroundMissingVolumes) {
+    const std::string bytes = SomeBytes(500);
+    const auto file = std::make_shared<MemoryFile>(), older = std::make_shared<MemoryFile>();
+    std::vector<uint64_t> ends, older_ends;
+    SegmentWriter writer, older_writer;
+    older_writer.is_older = true;
+    for (size_t start = 0; start < bytes.size(); start += 100) {
+        writer.Append(file, bytes.substr(start, 100), start);
+        ends.push_back(file->GetSize());
+        older_writer.Append(older, bytes.substr(start, 100), start);
+        older_ends.push_back(older->GetSize());
+    }
 
-void Write(o_file& file, const std::string& data) { Common::Write(file, data.data(), data.size()); }
-
-// Gives the padding: the data begins behind it.
-uint64_t OpenChain(o_file& file, uint64_t offset) {
-    WpadIoctlRequest request;
-    request.offset = offset;
-    file.IOCTL(request);
-    EXPECT_EQ(request.alignment, 16u);
-    return request.padding_size;
-}
-
-uint64_t CloseChain(o_file& file) {
-    FlenIoctlRequest request;
-    file.IOCTL(request);
-    return request.filler_size;
-}
-
-std::shared_ptr<o_file> Encrypt(const std::shared_ptr<LoggedFile>& file, size_t key_length = 16) {
-    std::shared_ptr<o_file> encrypted = file;
-    EXPECT_FALSE(WrapForEncryption(encrypted, MakeAesKey(key_length)));
-    return encrypted;
-}
-
-std::shared_ptr<ri_file> Decrypt(const std::shared_ptr<LoggedFile>& file, size_t key_length = 16) {
-    std::shared_ptr<ri_file> decrypted = file;
-    EXPECT_FALSE(WrapForDecryption(decrypted, MakeAesKey(key_length)));
-    return decrypted;
-}
-
-class EncryptedFile : public PosixFolder {};
-
-TEST_F(EncryptedFile, HoldsWhatOpenSslDecrypts) {
-    const std::string data = MakeData(100'000);
-    for (const size_t key_length : {16, 24, 32}) {
-        for (const size_t offset : {0, 5, 16}) {
-            const auto file = std::make_shared<LoggedFile>();
-            Write(*file, std::string(offset, 'x'));
-            const auto encrypted = Encrypt(file, key_length);
-            const size_t start = offset + OpenChain(*encrypted, offset);
-            EXPECT_EQ(start, (offset + 15) / 16 * 16 + 16);
-
-            std::minstd_rand random;
-            for (size_t done = 0, piece; done < data.size(); done += piece) {
-                piece = random() % 4 ? random() % 70 : random() % 40'000;
-                piece = std::min(piece, data.size() - done);
-                Write(*encrypted, data.substr(done, piece));
+    for (const std::set<uint32_t>& missing : {std::set<uint32_t>{}, {0}, {0, 1}, {1, 2}, {1, 3}}) {
+        const auto stream =
+            CreateDecryptingRIFile(std::make_shared<VolumeFile>(file, ends, missing), kPassword);
+        ASSERT_EQ(stream->GetSize(), bytes.size());
+        for (uint32_t volume = 0; volume < 5; ++volume) {
+            std::string data(99, '\0');
+            stream->Seek(100 * volume + 1);
+            Read(*stream, data.data(), data.size());
+            const Error error = stream->TakeError();
+            if (missing.contains(volume)) {
+                EXPECT_EQ(error.GetCode(), 0x2070008u);
+                EXPECT_EQ(error.GetReason().GetCode(), 0x40011u);
+            } else {
+                EXPECT_EQ(data, bytes.substr(100 * volume + 1, 99));
             }
-            EXPECT_EQ(CloseChain(*encrypted), -data.size() % 16);
-            encrypted->Flush();
-            EXPECT_TRUE(encrypted->IsOk());
-
-            const std::string contents = ContentsOf(*file);
-            std::ofstream(path_ + "/chain") << contents.substr(start - 16, 16);
-            std::ofstream(path_ + "/cipher") << contents.substr(start);
-            std::string key;
-            for (size_t i = 0; i < key_length; ++i) {
-                char digits[3];
-                std::snprintf(digits, sizeof digits, "%02x", int(uint8_t(i * 7)));
-                key += digits;
-            }
-            const std::string cipher =
-                " -nopad -aes-" + std::to_string(key_length * 8) + "-cbc -K ";
-            EXPECT_EQ(Shell("openssl enc -d -in cipher -iv $(xxd -p chain)" + cipher + key),
-                      data + std::string(-data.size() % 16, 0));
-            EXPECT_EQ(Shell("openssl enc -d -in chain -iv 0" + cipher + key + " 2>/dev/null"),
-                      std::string(16, 0));
         }
     }
-}
 
-TEST(EncryptedStream, WritesAllButTheLastBlocksAtOnce) {
-    const auto file = std::make_shared<LoggedFile>();
-    const auto encrypted = Encrypt(file);
-    OpenChain(*encrypted, 0);
-    Write(*encrypted, "x");
-    EXPECT_EQ(file->TakeLog(), "");
-    EXPECT_EQ(CloseChain(*encrypted), 15u);
-    EXPECT_EQ(file->TakeLog(), "write 0 16; write 16 16; ");
+    const auto stream =
+        CreateDecryptingRIFile(std::make_shared<VolumeFile>(file, ends, std::set{1u}), kPassword);
+    std::string data(500, '\0');
+    size_t count;
+    stream->Read(data.data(), data.size(), count);
+    EXPECT_EQ(count, 100u);
+    EXPECT_EQ(stream->TakeError().GetCode(), 0x2070005u);
 
-    CrbfIoctlRequest buffer(100);
-    encrypted->IOCTL(buffer);
-    OpenChain(*encrypted, 32);
-    Write(*encrypted, std::string(200, 'x'));
-    EXPECT_EQ(file->TakeLog(), "write 32 96; write 128 96; ");
-    EXPECT_EQ(OpenChain(*encrypted, 32 + 16 + 200), 0u);  // there already: the chain goes on
-    EXPECT_EQ(CloseChain(*encrypted), 8u);
-}
-
-// A block counts as the higher of its own kind and that of the one behind it.
-TEST(EncryptedStream, TellsTheKindOfDataBeforeItsFirstBlock) {
-    const auto file = std::make_shared<LoggedFile>();
-    const auto encrypted = Encrypt(file);
-    const auto set_kind = [&](uint32_t kind) {
-        HdchIoctlRequest request(kind);
-        encrypted->IOCTL(request);
+    const auto open = [](auto file, auto ends, uint32_t missing) {
+        return ThrownError([&] {
+            CreateDecryptingRIFile(std::make_shared<VolumeFile>(file, ends, std::set{missing}),
+                                   kPassword);
+        });
     };
-    OpenChain(*encrypted, 0);
-    Write(*encrypted, "1234");
-    set_kind(3);
-    Write(*encrypted, std::string(40, 'x'));
-    EXPECT_TRUE(file->TakeLog().starts_with("kind 3; write 0 16; "));
-    set_kind(0);
-    Write(*encrypted, std::string(10, 'x'));
-    CloseChain(*encrypted);
-    EXPECT_EQ(file->TakeLog(), "write 32 16; write 48 16; kind 0; write 64 16; ");
-
-    set_kind(2);  // outside a chain at once
-    EXPECT_EQ(file->TakeLog(), "kind 2; ");
-}
-
-TEST(EncryptedStream, RefusesMisuseAndKeepsErrors) {
-    const auto file = std::make_shared<LoggedFile>();
-    const auto encrypted = Encrypt(file);
-    Write(*encrypted, "x");
-    EXPECT_EQ(encrypted->TakeError().GetCode(), 0x4001Fu);
-    CrbfIoctlRequest buffer(31);
-    encrypted->IOCTL(buffer);
-    EXPECT_EQ(encrypted->TakeError().GetCode(), 0x4001Fu);
-    OpenChain(*encrypted, 0);
-    encrypted->Flush();
-    EXPECT_EQ(encrypted->TakeError().GetCode(), 0x4001Fu);
-
-    // Held back blocks outlive a failure, and are then written as if there had been none.
-    Write(*encrypted, std::string(20, 'a'));
-    file->refuses_writes = true;
-    CloseChain(*encrypted);
-    EXPECT_EQ(encrypted->TakeError().GetCode(), 0x40004u);
-    file->refuses_writes = false;
-    CloseChain(*encrypted);
-    EXPECT_TRUE(encrypted->IsOk());
-    char text[21] = {};
-    const auto decrypted = Decrypt(file);
-    decrypted->Seek(16);
-    Read(*decrypted, text, 20);
-    EXPECT_EQ(text, std::string(20, 'a'));
-
-    // In the middle of much data the chain is lost.
-    OpenChain(*encrypted, 48);
-    file->refuses_writes = true;
-    Write(*encrypted, std::string(100, 'a'));
-    EXPECT_EQ(encrypted->TakeError().GetCode(), 0x40004u);
-    Write(*encrypted, "x");
-    EXPECT_EQ(encrypted->TakeError().GetCode(), 0x4001Fu);
-}
-
-TEST(WrappingFiles, DependsOnTheKey) {
-    const KeyBlob password = {kPasswordKey, 'a'}, wide = {kWidePasswordKey};
-    const KeyBlob damaged[] = {{}, {3}, {kAesKey}, KeyBlob(20, kAesKey)};
-    const auto file = std::make_shared<LoggedFile>();
-    std::shared_ptr<o_file> output = file;
-    std::shared_ptr<ri_file> input = file;
-    for (const KeyBlob& key : {password, wide}) {
-        EXPECT_FALSE(WrapForEncryption(output, key));
-        EXPECT_FALSE(WrapForDecryption(input, key));
-    }
-    for (const KeyBlob& key : damaged) {
-        EXPECT_EQ(WrapForEncryption(output, key).GetCode(), 0x4000Du);
-        EXPECT_EQ(WrapForDecryption(input, key).GetCode(), 0x4000Du);
-    }
-    EXPECT_EQ(output, file);
-    EXPECT_EQ(input, file);
-    output = nullptr;
-    EXPECT_EQ(WrapForEncryption(output, password).GetCode(), 0x40007u);
-}
-
-// An encrypted file with its data from position 16 on, and zeros behind it up to a whole block.
-std::string MakeEncrypted(const std::string& data) {
-    const auto file = std::make_shared<LoggedFile>();
-    const auto encrypted = Encrypt(file);
-    OpenChain(*encrypted, 0);
-    Write(*encrypted, data);
-    CloseChain(*encrypted);
-    return ContentsOf(*file);
-}
-
-TEST(DecryptedFile, ReadsAnywhereAlsoWhenCut) {
-    const std::string data = MakeData(1000), whole = MakeEncrypted(data);
-    std::minstd_rand random;
-    for (size_t size = 0; size <= whole.size(); ++size) {
-        const auto file = std::make_shared<LoggedFile>(whole.substr(0, size));
-        file->takes_advice = size % 2;
-        const auto decrypted = Decrypt(file);
-        PredIoctlRequest positional;
-        decrypted->IOCTL(positional);
-        for (int i = 0; i < 20; ++i) {
-            const size_t readable = std::max<size_t>(size / 16 * 16, 16) - 16;
-            const size_t start = i % 3 ? random() % (readable + 20) : decrypted->SeekRel(0) - 16;
-            const std::string expected =
-                start < readable ? (data + std::string(8, 0))
-                                       .substr(start, std::min<size_t>(readable - start, i * i))
-                                 : "";
-            if (i % 5 == 4) {
-                GvbnIoctlRequest volume;
-                file->volume = {start + 16 - random() % std::min<size_t>(start + 16, 40), 200};
-                decrypted->Seek(start + 16);
-                decrypted->IOCTL(volume);
-            }
-            std::string read(i * i, 0);
-            size_t count;
-            decrypted->Seek(start + 16);
-            decrypted->Read(read.data(), read.size(), count);
-            ASSERT_EQ(read.substr(0, count), expected) << size << " " << start;
-            ASSERT_EQ(decrypted->SeekRel(0), start + 16 + count);
-            ASSERT_TRUE(decrypted->IsOk());
-            EXPECT_FALSE(positional.reader->Pread(start + 16, read.data(), read.size(), count));
-            ASSERT_EQ(read.substr(0, count), expected) << size << " " << start;
-        }
+    for (const Error& error :
+         {open(file, ends, 4), open(older, older_ends, 0), open(older, older_ends, 2)}) {
+        EXPECT_EQ(error.GetCode(), 0x2070002u);
+        EXPECT_EQ(error.GetReason().GetCode(), 0x40011u);
     }
 }
 
-TEST(DecryptedFile, ReadsNoMoreThanItNeeds) {
-    const auto file = std::make_shared<LoggedFile>(MakeEncrypted(MakeData(1000)));
-    file->takes_advice = true;
-    const auto decrypted = Decrypt(file);
-    char buffer[100];
-    decrypted->Seek(100);
-    Read(*decrypted, buffer, 1);
-    EXPECT_EQ(file->TakeLog(), "advice 80 32; read 80 16; read 96 16; ");
-    Read(*decrypted, buffer, 1);
-    EXPECT_EQ(file->TakeLog(), "");
-    Read(*decrypted, buffer, 90);
-    EXPECT_EQ(file->TakeLog(), "advice 112 80; read 112 80; ");
+TEST(CryptStream, DescribesVolumesAsTheyHoldTheData) {
+    const auto file = std::make_shared<MemoryFile>();
+    SegmentWriter writer;
+    writer.Append(file, SomeBytes(900), 0);  // behind a head of 16 bytes
+    const uint64_t second = file->GetSize();
+    writer.Append(file, SomeBytes(900), 900);
+    const uint64_t head = 16 + -second % 16;
+    const auto volumes = std::make_shared<VolumeFile>(
+        file, std::vector<uint64_t>{500, second + head + 300, file->GetSize()},
+        std::set<uint32_t>{});
+    const auto stream = CreateDecryptingRIFile(volumes, kPassword);
 
-    decrypted->Seek(15);
-    Read(*decrypted, buffer, 1);
-    EXPECT_EQ(decrypted->TakeError().GetCode(), 0x4001Fu);
-}
-
-TEST(DecryptedFile, ReadsAllOfAVolumeBeforeItGoesBackToTheOneBefore) {
-    const std::string data = MakeData(1000);
-    const auto file = std::make_shared<LoggedFile>(MakeEncrypted(data));
-    file->volume = {100, 900};
-    const auto decrypted = Decrypt(file);
-    decrypted->Seek(97);
-    GvbnIoctlRequest request;
-    decrypted->IOCTL(request);
-    std::string read(100, 0);
-    Read(*decrypted, read.data(), read.size());
-    EXPECT_EQ(read, data.substr(97 - 16, 100));
-    EXPECT_EQ(file->TakeLog(), "read 100 28; read 128 64; read 192 16; read 80 16; read 96 4; ");
-}
-
-TEST(DecryptedFile, AnswersRequestsInWholeBlocks) {
-    const auto file = std::make_shared<LoggedFile>(std::string(1100, 'x'));
-    const auto decrypted = Decrypt(file);
-
-    file->volume = {100, 1000};
-    const struct {
-        int64_t position;
+    constexpr uint64_t kNoOffset = GvinIoctlRequest::kNoOffset;
+    constexpr uint32_t kNoNumber = GvinIoctlRequest::kNoNumber;
+    struct {
+        uint64_t offset;
+        uint32_t number;
+        uint32_t found;
         uint64_t start, size;
-    } volumes[] = {{110, 96, 32}, {500, 128, 960}, {1090, 1088, 32}};
-    for (const auto& volume : volumes) {
-        GvbnIoctlRequest request;
-        decrypted->Seek(volume.position);
-        decrypted->IOCTL(request);
-        EXPECT_EQ(request.volume_start, volume.start);
-        EXPECT_EQ(request.volume_size, volume.size);
+    } cases[] = {
+        {0, kNoNumber, 0, 0, 484},           {483, kNoNumber, 0, 0, 484},
+        {484, kNoNumber, 1, 484, 416},       {900, kNoNumber, 1, 900, 300},
+        {1200, kNoNumber, 2, 1200, 600},     {1200, 0, 2, 1200, 600},
+        {kNoOffset, 1, 1, 484, 416},         {kNoOffset, 2, 2, 1200, 600},
+        {kNoOffset, kNoNumber, 1, 900, 300},  // at the position
+    };
+    stream->Seek(1000);
+    for (const auto& c : cases) {
+        GvinIoctlRequest volume;
+        volume.query_offset = c.offset;
+        volume.volume_number = c.number;
+        stream->IOCTL(volume);
+        EXPECT_TRUE(stream->IsOk());
+        EXPECT_EQ(volume.volume_number, c.found) << &c - cases;
+        EXPECT_EQ(volume.volume_start, c.start) << &c - cases;
+        EXPECT_EQ(volume.volume_size, c.size) << &c - cases;
     }
+    GvbnIoctlRequest bounds;
+    stream->IOCTL(bounds);
+    EXPECT_EQ(bounds.volume_start, 900u);
+    EXPECT_EQ(bounds.volume_size, 300u);
 
-    for (const auto& [from, to] : {std::pair(100, 128), {96, 112}}) {
-        IoctlRequest request("STNF");
-        decrypted->Seek(from);
-        decrypted->IOCTL(request);
-        EXPECT_EQ(decrypted->SeekRel(0), uint64_t(to));
-    }
+    GvinIoctlRequest none;
+    none.query_offset = 1801;
+    stream->IOCTL(none);
+    EXPECT_EQ(stream->TakeError().GetCode(), 0x40002u);
 
-    constexpr uint64_t kMax = std::numeric_limits<int64_t>::max();
-    const struct {
-        uint64_t offset, size;
-        const char* passed_on;
-    } regions[] = {{40, 10, "ahead 16 48; "},
-                   {0, kMax, "ahead 0 9223372036854775792; "},
-                   {~0ull, ~0ull, "ahead 9223372036854775776 16; "}};
-    file->TakeLog();
-    for (const auto& region : regions) {
-        PrldIoctlRequest request;
-        request.region_offset = region.offset;
-        request.region_size = region.size;
-        decrypted->IOCTL(request);
-        EXPECT_EQ(file->TakeLog(), region.passed_on);
-    }
-    AdvsIoctlRequest advice;
-    advice.offset = kMax + 1;
-    file->takes_advice = true;
-    decrypted->IOCTL(advice);
-    EXPECT_EQ(file->TakeLog(), "advice 9223372036854775776 16; ");
-
-    AaivIoctlRequest available;
-    decrypted->IOCTL(available);
-    EXPECT_EQ(available.value, 1088u);
-    GebsIoctlRequest blocks;
-    decrypted->IOCTL(blocks);
-    EXPECT_EQ(blocks.block_size, 16u);
-    EXPECT_TRUE(decrypted->IsOk());
-    IoctlRequest refused("REAS");
-    decrypted->IOCTL(refused);
-    EXPECT_EQ(decrypted->TakeError().GetCode(), 0x4000Eu);
+    // Read-ahead reaches the volumes at the blocks that hold the region.
+    PrldIoctlRequest region;
+    region.region_offset = 916;
+    region.region_size = 64 + head;
+    stream->IOCTL(region);
+    EXPECT_EQ(volumes->region.region_offset, second + head);
+    EXPECT_EQ(volumes->region.region_size, 80u);
+    EXPECT_EQ(region.region_offset, 916u);
 }
 
 }  // namespace
-}  // namespace Crypto
+}  // namespace VizOdiziv

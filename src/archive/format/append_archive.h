@@ -1,0 +1,67 @@
+#pragma once
+
+#include "archive/format/archive.h"
+#include "archive/format/reading/files_input_archive.h"
+#include "archive/format/units/stream.h"
+#include "archive/format/writing/output_archive.h"
+
+namespace ArchiveApi {
+
+// An archive to which sessions are appended. Items that are looked up are those that it has; new
+// ones go into a session that begins with the first of them and ends with Save. Without Save it
+// never was. After Save, items can only be dropped.
+class AppendArchiveImpl final : public Archive {
+public:
+    // Both streams must be writable and have their key. The files may be empty.
+    AppendArchiveImpl(std::shared_ptr<Stream> metadata, std::shared_ptr<Stream> data,
+                      uint32_t operation_value);
+
+    std::shared_ptr<Item> CreateSubitem() override;
+    std::shared_ptr<Item> CreateLinkedSubitem(uint64_t link_to) override;
+    std::shared_ptr<Item> FindSubitem(uint64_t id) override;
+    std::shared_ptr<ItemEnumerator> EnumSubitems() override;
+    void InvalidateItem() override;  // begins the session, and invalidates nothing
+    void Close() override { Save(); }
+
+    ArchiveOptions& GetArchiveOptions() override { return *options_; }
+    void Save() override;
+    std::shared_ptr<Item> GetLastSubitem() override;
+    void MemorizeItem(Item& item) override;
+    std::shared_ptr<Item> GetMemorizedItem(uint64_t id) override;
+    std::shared_ptr<SliceEnumerator> EnumSlices() override;
+    std::recursive_mutex& GetMutex() override { return GetAppend().input.GetMutex(); }
+
+    uint64_t GetNonresidentDataSize();  // all ones when it can't be told
+
+private:
+    // Those of the archive, which know how it stands.
+    class Options final : public ArchiveOptions {
+    public:
+        Options(AppendArchiveImpl& archive, const ArchiveOptions& stored)
+            : ArchiveOptions(stored), archive_(archive) {}
+        uint64_t GetCurrentSize() override { return archive_.GetNonresidentDataSize(); }
+        void EnableLastSessionCheck() override;
+
+    private:
+        AppendArchiveImpl& archive_;
+    };
+
+    // The archive as it is, and the session that is being written.
+    struct Append {
+        Append(std::shared_ptr<Stream> metadata, std::shared_ptr<Stream> data,
+               std::shared_ptr<Options> options);
+        ~Append() { input.SetOutputInvalidateItemsSupp(nullptr); }
+
+        RiFilesInputArchive input;
+        OutputArchive output;
+    };
+    Append& GetAppend();  // opened when it is needed
+
+    const std::shared_ptr<Stream> metadata_, data_;
+    const std::shared_ptr<Options> options_;
+    std::recursive_mutex mutex_;  // of what follows
+    std::unique_ptr<Append> append_;
+    std::optional<uint64_t> saved_size_;
+};
+
+}  // namespace ArchiveApi

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+
+#include "archive/format/archive_options.h"
+#include "core/common/error.h"
+
+namespace ArchiveApi {
+
+class OutputArchive;
+class Stream;
+
+// Hears how an operation ended: at level 2 with success, at 3 when it was stopped or cancelled, at
+// 4 with its error.
+using EventHandler = std::function<void(int32_t level, const Common::Error& result)>;
+inline void NoneEventHandler(int32_t, const Common::Error&) {}
+
+// Work on an archive as a whole, while nobody else writes to it.
+class Operation {
+public:
+    using Work = Common::Error(OutputArchive& archive);
+
+    // For the functions below.
+    Operation(std::shared_ptr<Stream> metadata, std::shared_ptr<Stream> data,
+              std::shared_ptr<Stream> target, uint32_t operation_value, Work& work);
+
+    // Works once, on the caller's thread; later calls only tell the result again. It is 0x1703E9
+    // when a stream can't be used as it must.
+    Common::Error Execute();
+
+    // On any thread. Work that goes on is not interrupted, but its result becomes the reason of
+    // 0x170801 or 0x170802. Work that has not begun never will.
+    void Stop();
+    void Cancel();
+
+    void SetEventHandler(EventHandler handler);  // null: the result goes to the log
+    // Those of the archive, once the work is done. Their current size is that of its data.
+    ArchiveOptions& GetOptions() { return *options_; }
+
+private:
+    struct Options final : ArchiveOptions {
+        uint64_t GetCurrentSize() override { return current_size; }
+        uint64_t current_size = ~uint64_t{0};
+    };
+
+    Common::Error DoExecute();
+
+    const std::shared_ptr<Stream> metadata_, data_, target_;
+    const std::shared_ptr<Options> options_ = std::make_shared<Options>();
+    Work& work_;
+    EventHandler event_handler_;
+    bool has_worked_ = false;
+    Common::Error result_;
+    std::atomic<const Common::ErrorText*> interruption_ = nullptr;
+};
+
+// Writes what is left of the archive's metadata into the target, the stream of a new file. Renamed
+// over the metadata file, that one takes its place; until then nothing has changed. With the
+// operation value 1 the data of deleted items is freed on the way: only when nobody reads them any
+// more. Items that are gone only because their slice was deleted keep theirs until the next
+// consolidation.
+//
+// 0x1703EE for an archive whose metadata is damaged or whose last session has no end: what can't be
+// read now would be lost. The next session that is appended puts an end in order.
+std::unique_ptr<Operation> CreateConsolidateOperation(std::shared_ptr<Stream> metadata,
+                                                      std::shared_ptr<Stream> data,
+                                                      std::shared_ptr<Stream> target,
+                                                      uint32_t operation_value);
+
+// Looks for damage among the items, and tells the log. Nothing can be repaired so far: the result
+// is 0x4000E, or 0x1703EE when no item can be read. The target stays as it is.
+std::unique_ptr<Operation> CreateRepairOperation(std::shared_ptr<Stream> metadata,
+                                                 std::shared_ptr<Stream> data,
+                                                 std::shared_ptr<Stream> target,
+                                                 uint32_t operation_value);
+
+}  // namespace ArchiveApi

@@ -1,0 +1,283 @@
+#include "archive/format/reading/input_session.h"
+
+#include <algorithm>
+
+namespace ArchiveApi {
+namespace {
+
+template <class T>
+const T* FindById(const std::vector<T>& sorted, uint64_t id) {
+    const auto found = std::ranges::lower_bound(sorted, id, {}, &T::first);
+    return found != sorted.end() && found->first == id ? &*found : nullptr;
+}
+
+template <class T>
+std::optional<T> FindById(const StoredArray<T>& records, uint64_t id) {
+    const uint32_t index = records.LowerBound(id);
+    if (index == records.GetCount()) return {};
+    const T record = records.Read(index);
+    if (record.first != id) return {};
+    return record;
+}
+
+// Bytes in memory.
+class BytesInputStream final : public SimpleInputStream {
+public:
+    explicit BytesInputStream(std::span<const uint8_t> bytes) : rest_(bytes) {}
+
+    size_t Read(void* buffer, size_t size) override {
+        const std::span bytes = Take(size);
+        std::ranges::copy(bytes, static_cast<uint8_t*>(buffer));
+        return bytes.size();
+    }
+    uint64_t Skip(uint64_t size) override { return Take(size).size(); }
+    Common::Error GetError() override { return Common::Error(Messages::UnexpectedEndOfStream); }
+
+    std::span<const uint8_t> GetRest() const { return rest_; }
+    std::span<const uint8_t> Take(size_t size) {
+        const std::span taken = rest_.first(std::min(size, rest_.size()));
+        rest_ = rest_.subspan(taken.size());
+        return taken;
+    }
+
+private:
+    std::span<const uint8_t> rest_;
+};
+
+// Goes to the children in an item's record. Gives whether the item has digests.
+bool SkipAttributes(SimpleInputStream& record) {
+    for (uint32_t left = ReadExact<uint32_t>(record); left > 0; --left) {
+        ReadExact<uint32_t>(record);  // its id
+        record.Skip(ReadExact<uint16_t>(record));
+    }
+    SkipSizedBlock(record);  // non-resident ones
+    constexpr uint32_t kDigestPositionSize = 12;
+    if (ReadExact<uint32_t>(record) == INVALID_BLOCK_OFFSET) return false;
+    record.Skip(kDigestPositionSize);
+    return true;
+}
+
+// Calls `visit_id` for the children in a block, and theirs, and `visit_digests` with the place of
+// the record of each that has digests. Works on a copy: there may be many millions, of many fields.
+template <class VisitId, class VisitDigests>
+void ForEachItem(InputStream children, VisitId visit_id, VisitDigests visit_digests) {
+    const UnitPosition start = children.GetPosition();
+    std::vector<uint8_t> bytes(children.GetSize());
+    try {
+        children.Read(bytes.data(), bytes.size());
+    } catch (const Common::Error&) {
+        return;
+    }
+    std::vector<std::span<const uint8_t>> blocks{bytes};
+    while (!blocks.empty()) {
+        BytesInputStream block(blocks.back());
+        blocks.pop_back();
+        try {
+            BytesInputStream ids(block.Take(ReadExact<uint32_t>(block)));
+            uint64_t id;
+            for (BytesInputStream all = ids; all.Read(&id, sizeof id) == sizeof id;) visit_id(id);
+            while (ids.Read(&id, sizeof id) == sizeof id) {
+                const uint32_t offset = block.GetRest().data() - bytes.data();
+                BytesInputStream record(block.Take(ReadExact<uint32_t>(block)));
+                if (record.GetRest().empty()) continue;
+                if (SkipAttributes(record))
+                    visit_digests(id, {start.unit_offset, start.offset_in_unit + offset});
+                if (!record.GetRest().empty()) blocks.push_back(record.GetRest());
+            }
+        } catch (const Common::Error&) {
+            // Damage: nobody else gets to the items behind it either.
+        }
+    }
+}
+
+template <class T>
+void Append(std::vector<T>& to, const std::vector<T>& from) {
+    to.insert(to.end(), from.begin(), from.end());
+}
+
+}  // namespace
+
+void InputSession::SetCheckpoint() {
+    Append(invalidated_before_checkpoint_, std::exchange(invalidated_, {}));
+    has_checkpoint_ = true;
+}
+
+void InputSession::AddTrailingRecords(const InputSession& rest) {
+    if (rest.data_counters_) data_counters_ = rest.data_counters_;
+    if (rest.has_checkpoint_) SetCheckpoint();
+}
+
+void InputSession::Merge(const InputSession& later) {
+    start_.version =
+        start_.version ? std::min(start_.version, later.start_.version) : later.start_.version;
+    options_ = later.options_;
+    if (last_item_id_ == ITEM_ID_MAX || last_item_id_ < later.last_item_id_)
+        last_item_id_ = later.last_item_id_;
+    if (later.data_counters_) data_counters_ = later.data_counters_;
+    // That of a session without data is 0.
+    if (data_end_ == kNoOffset || (later.data_end_ != kNoOffset && later.data_end_ > data_end_))
+        data_end_ = later.data_end_;
+    sizes_.emplace(last_item_id_, DataSizes{GetDataCounter(TYPE_DATA_NON_RESIDENT), data_end_});
+    Append(unit_info_, later.unit_info_);
+
+    for (const auto& [id, blocks] : later.children_) Append(children_[id], blocks);
+    for (const auto& [id, items] : later.path_items_)
+        path_items_[id].insert(items.begin(), items.end());
+
+    if (later.has_checkpoint_) SetCheckpoint();
+    Append(invalidated_before_checkpoint_, later.invalidated_before_checkpoint_);
+    Append(invalidated_, later.invalidated_);
+    for (const auto& [id, counts] : later.partial_items_) {
+        for (const auto& [attribute, parts] : counts) {
+            uint32_t& count = partial_items_[id].try_emplace(attribute, parts).first->second;
+            count = std::min(count, parts);
+        }
+    }
+
+    for (const auto& [policy, blocks] : later.links_) Append(links_[policy], blocks);
+}
+
+void InputSession::CompleteLastItemId(uint64_t earlier) {
+    if (last_item_id_ != ITEM_ID_MAX) return;
+    last_item_id_ = earlier;
+    const auto add = [&](uint64_t id) {
+        if (id != ITEM_ID_MAX) last_item_id_ = std::max(last_item_id_, id);
+    };
+    const auto ignore_digests = [](uint64_t, UnitPosition) {};
+    for (const auto& [id, items] : path_items_)
+        for (const auto& [item_id, record] : items) add(item_id);
+    for (const auto& [id, blocks] : children_) {
+        add(id);
+        for (const InputStream& block : blocks) ForEachItem(block, add, ignore_digests);
+    }
+}
+
+uint64_t InputSession::GetDataCounter(uint32_t type) const {
+    constexpr uint32_t kDataEnd = 3;
+    if (type == kDataEnd) return data_end_;
+    if (type > TYPE_DATA_SERVICE) throw Common::Error(Messages::InvalidApiUsage);
+    return data_counters_ ? (*data_counters_)[type] : 0;
+}
+
+void InputSession::SubtractDataCounter(DataType type, uint64_t size) {
+    if (data_counters_) (*data_counters_)[type] -= std::min((*data_counters_)[type], size);
+}
+
+SliceSizes InputSession::GetSliceSizes(uint64_t slice_id) const {
+    const auto slice = sizes_.lower_bound(slice_id);
+    if (slice == sizes_.end()) return {};
+    const DataSizes sizes = slice->second;
+    const DataSizes before = slice == sizes_.begin() ? DataSizes{} : std::prev(slice)->second;
+    return {.total = sizes.nonresident,
+            .own = sizes.nonresident - std::min(before.nonresident, sizes.nonresident),
+            .own_in_file = sizes.end - std::min(before.end, sizes.end)};
+}
+
+// ---- Items
+
+std::unique_ptr<MulitiInputChildren> InputSession::GetChildren(uint64_t id) const {
+    std::unique_ptr<MulitiInputChildren> all;
+    const auto add = [&](std::unique_ptr<InputChildren> children) {
+        if (!all) all = std::make_unique<MulitiInputChildren>();
+        all->Add(std::move(children));
+    };
+    if (const auto blocks = children_.find(id); blocks != children_.end())
+        for (const InputStream& block : blocks->second)
+            add(std::make_unique<SingleInputChildren>(block));
+
+    if (const std::set<uint64_t> path_children = GetPathChildren(id); !path_children.empty()) {
+        const auto& records = path_items_.at(id);
+        auto children = std::make_unique<ContainerInputChildren>();
+        for (const uint64_t child_id : path_children)
+            if (const auto& record = records.at(child_id)) children->Add(child_id, &*record);
+        add(std::move(children));
+    }
+    return all;
+}
+
+std::set<uint64_t> InputSession::GetPathChildren(uint64_t id) const {
+    const auto items = path_items_.find(id);
+    if (items == path_items_.end()) return {};
+    std::set<uint64_t> ids;
+    for (const auto& [child_id, record] : items->second) ids.insert(ids.end(), child_id);
+
+    const auto blocks = children_.find(id);
+    if (blocks == children_.end()) return ids;
+    for (const InputStream& block : blocks->second) {
+        try {
+            SingleInputChildren children(block);
+            for (ChildCursor cursor; !ids.empty() && children.Next(cursor);)
+                ids.erase(GetChildId(cursor));
+        } catch (const Common::Error&) {
+            // Better an item that is listed twice than none.
+        }
+    }
+    return ids;
+}
+
+void InputSession::VisitItemsWithDigests(const ItemVisitor& visit) const {
+    std::vector<const InputStream*> all;
+    for (const auto& [id, blocks] : children_)
+        for (const InputStream& block : blocks) all.push_back(&block);
+    std::ranges::sort(all, {}, &InputStream::GetStartPosition);  // each unit is unpacked once
+    const auto ignore_id = [](uint64_t) {};
+    for (const InputStream* block : all) {
+        std::vector<std::pair<uint64_t, UnitPosition>> items;
+        const auto add = [&](uint64_t id, UnitPosition position) {
+            items.emplace_back(id, position);
+        };
+        ForEachItem(*block, ignore_id, add);
+        for (const auto& [id, position] : items) visit(id, position);
+    }
+}
+
+InputSessionInvalidateSupp& InputSession::GetInvalidateSupp() {
+    if (!invalidate_supp_) {
+        InvalidateHandler before_checkpoint(std::exchange(invalidated_before_checkpoint_, {}));
+        InvalidateHandler others(std::exchange(invalidated_, {}));
+        std::erase_if(partial_items_, [&](const auto& item) {
+            return before_checkpoint.IsItemInvalidated(item.first) ||
+                   others.IsItemInvalidated(item.first);
+        });
+        invalidate_supp_ = std::make_unique<InputSessionInvalidateSupp>(
+            std::move(before_checkpoint), std::move(others), std::exchange(partial_items_, {}));
+    }
+    return *invalidate_supp_;
+}
+
+// ---- Links
+
+std::optional<InputSession::LinkTarget> InputSession::ResolveLink(uint16_t policy,
+                                                                  uint64_t block_offset,
+                                                                  uint64_t holder_id) const {
+    const auto blocks = links_.find(policy);
+    if (blocks == links_.end()) return {};
+    const auto block =
+        std::ranges::lower_bound(blocks->second, block_offset, {}, &LinkageBlock::offset);
+    if (block == blocks->second.end() || block->offset != block_offset) return {};
+    const auto link = FindById(block->by_holder, holder_id);
+    if (!link) return {};
+    if (const auto position = FindById(block->positions, link->second))
+        return LinkTarget{link->second, {position->unit_offset, position->offset_in_unit}};
+    if (const auto position = FindById(block->positions_in_unit, link->second))
+        return LinkTarget{link->second, {block->offset, position->offset_in_unit}};
+    return {};
+}
+
+void InputSession::CollectLinks(uint16_t policy, std::vector<LinkRecord>& links) const {
+    const auto blocks = links_.find(policy);
+    if (blocks == links_.end()) return;
+    for (const LinkageBlock& block : blocks->second) {
+        const auto positions = block.positions.Load();
+        const auto positions_in_unit = block.positions_in_unit.Load();
+        for (const IdPair& link : block.by_holder.Load()) {
+            LinkRecord& record = links.emplace_back(link.first, link.second, UnitPosition());
+            if (const auto* position = FindById(positions, link.second))
+                record.to_position = {position->unit_offset, position->offset_in_unit};
+            else if (const auto* near = FindById(positions_in_unit, link.second))
+                record.to_position = {block.offset, near->offset_in_unit};
+        }
+    }
+}
+
+}  // namespace ArchiveApi

@@ -1,0 +1,69 @@
+#include "archive/format/records/metadata_producers.h"
+
+#include <algorithm>
+
+namespace ArchiveApi {
+
+MetadataStreamProducer::MetadataStreamProducer(InputStreamManager& manager, MetadataEnd& end)
+    : manager_(manager), end_(end), cursor_(manager.GetDataStartPosition()) {
+    end_ = {.offset = manager.GetFileEnd()};
+    current_ = FindNext();
+}
+
+std::optional<MetadataStreamProducer::Unit> MetadataStreamProducer::FindNext() {
+    const uint32_t padding = manager_.GetPaddingSize();
+    bool is_behind_damage = false;
+    uint64_t gap = 0;
+    while (cursor_ < end_.offset) {
+        const uint64_t offset = cursor_;
+        uint64_t size = 0;
+        const UnitState state = manager_.GetUnitState(offset, CHECK_END, &size);
+        if (state == UNIT_NONE || size == 0) {
+            cursor_ = RoundUp(offset + 1, padding);
+            gap += cursor_ - offset;
+            continue;
+        }
+        end_.has_gap |= gap > 2 * padding;  // encrypted files have filler for cipher blocks
+        cursor_ = RoundUp(offset + size, padding);
+        if (state != UNIT_VALID) {
+            is_behind_damage = true;
+            continue;
+        }
+        const uint8_t type = manager_.GetBlockTypeAt(offset);
+        if (is_behind_damage && type != BLOCK_TYPE_REVERT) {
+            end_.tail = METADATA_BROKEN;
+            cursor_ = end_.offset;
+            return {};
+        }
+        if (!is_behind_damage && IsMetadataBlock(type))
+            return Unit{offset, type == BLOCK_TYPE_REVERT};
+        is_behind_damage = false;
+    }
+    end_.offset = cursor_;
+    if (is_behind_damage) {
+        end_.tail = METADATA_INCOMPLETE;
+        ++end_.revert_count;
+    }
+    return {};
+}
+
+UnitPosition MetadataStreamProducer::GetNextPosition() {
+    while (current_) {
+        const Unit unit = *current_;
+        current_ = FindNext();
+        if (unit.is_revert || (current_ && current_->is_revert)) continue;
+        // Only of the last one the end may not have reached the disk.
+        if (current_ || manager_.VerifyUnit(unit.offset, CHECK_ALL)) return {unit.offset, 0};
+        end_.tail = std::max(end_.tail, METADATA_INCOMPLETE);
+        ++end_.revert_count;
+    }
+    return {};
+}
+
+UnitPosition HeaderUnitStreamProducer::GetNextPosition() {
+    if (std::exchange(is_done_, true)) return {};
+    MetadataEnd end;
+    return MetadataStreamProducer(manager_, end).GetNextPosition();
+}
+
+}  // namespace ArchiveApi

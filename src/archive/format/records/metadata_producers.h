@@ -1,0 +1,55 @@
+#pragma once
+
+#include <optional>
+
+#include "archive/format/units/input_streams.h"
+
+// Which units make up the metadata. A backup that was killed may leave damaged ones at the end. The
+// next one voids them with a unit of type BLOCK_TYPE_REVERT, which takes back what stands before
+// it: one whole unit, or all damaged ones in a row.
+namespace ArchiveApi {
+
+enum MetadataTail : uint32_t {
+    METADATA_GOOD = 0,
+    METADATA_INCOMPLETE = 1,  // what is written next has to void the end first
+    METADATA_BROKEN = 2,      // units follow that can't be trusted: nothing may be appended
+};
+
+struct MetadataEnd {
+    MetadataTail tail = METADATA_GOOD;
+    uint64_t offset = 0;        // where to write next; behind the end of a file that was cut
+    uint32_t revert_count = 0;  // how many units must void the end
+    bool has_gap = false;       // between units lies what is none: a crash leaves that, or damage
+};
+
+// Gives the units of all sessions. `end` is complete after the last one.
+class MetadataStreamProducer final : public PositionProducer {
+public:
+    MetadataStreamProducer(InputStreamManager& manager, MetadataEnd& end);
+    UnitPosition GetNextPosition() override;
+
+private:
+    struct Unit {
+        uint64_t offset;
+        bool is_revert;
+    };
+    std::optional<Unit> FindNext();
+
+    InputStreamManager& manager_;
+    MetadataEnd& end_;
+    uint64_t cursor_;
+    std::optional<Unit> current_;
+};
+
+// Gives the first unit only, with the header of the first session.
+class HeaderUnitStreamProducer final : public PositionProducer {
+public:
+    explicit HeaderUnitStreamProducer(InputStreamManager& manager) : manager_(manager) {}
+    UnitPosition GetNextPosition() override;
+
+private:
+    InputStreamManager& manager_;
+    bool is_done_ = false;
+};
+
+}  // namespace ArchiveApi

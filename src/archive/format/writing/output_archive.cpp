@@ -1,0 +1,305 @@
+#include "archive/format/writing/output_archive.h"
+
+#include <algorithm>
+
+#include "archive/format/records/metadata_producers.h"
+#include "archive/format/units/output_stream_manager.h"
+#include "archive/format/units/stream.h"
+#include "archive/format/writing/block_sparser.h"
+#include "archive/format/writing/metadata_manager.h"
+#include "backup/file_requests.h"
+#include "core/common/tracing.h"
+
+namespace ArchiveApi {
+namespace {
+
+using Common::Error;
+
+constexpr uint32_t kMetadataPadding = 128;
+constexpr uint64_t kMostPendingSize = 0x100000;  // of records that wait
+
+// Fills the file up to this size, and gives how large it is then. Files that are encrypted can get
+// larger, since they begin a piece of their own.
+uint64_t IncreaseFileSize(Common::o_file& file, uint64_t size, uint64_t new_size) {
+    VizOdiziv::WpadIoctlRequest request;
+    request.offset = size;
+    file.IOCTL(request);
+    if (!file.TakeError()) size += request.padding_size;
+
+    std::array<uint8_t, 1024> filler;
+    filler.fill(0xFF);  // completes no header that was cut
+    while (size < new_size) {
+        const uint32_t count = std::min<uint64_t>(new_size - size, filler.size());
+        Common::Write(file, filler.data(), count);
+        if (file.HasError()) throw Error(Messages::ArchiveWriteError).AddReason(file.TakeError());
+        size += count;
+    }
+    return size;
+}
+
+// Gives where the first unit of a session goes in a metadata file that has others.
+uint64_t PrepareMetadataToActualSize(Common::o_file& file, uint64_t size, InputArchive& input) {
+    if (size == 0) return 0;
+    const MetadataEnd& end = input.GetMetadataEnd();
+    if (end.tail == METADATA_BROKEN || size > end.offset)
+        throw Error(Messages::LibraryInternalError);
+    return size == end.offset ? size : IncreaseFileSize(file, size, end.offset);
+}
+
+// ---- For the log
+
+template <class T>
+T ReadNumber(const std::vector<uint8_t>& data, size_t offset) {
+    T number = 0;
+    if (offset + sizeof number <= data.size()) std::memcpy(&number, &data[offset], sizeof number);
+    return number;
+}
+
+// Of characters of two bytes, the lower ones.
+std::string ReadText(const std::vector<uint8_t>& data, size_t offset, size_t length) {
+    std::string text;
+    for (; offset < data.size() && text.size() < length; offset += 2) text += char(data[offset]);
+    return text;
+}
+
+std::string DumpItem(OutputItem& item) {
+    std::string line = "id = " + std::to_string(item.GetId());
+    for (const auto& [id, data] : item.GetResidentAttributes()) {
+        if ((id & 0xFF) == 16)
+            line += " item_common: " + ReadText(data, 44, ReadNumber<uint16_t>(data, 0));
+        else if ((id & 0xFF) == 193)
+            line += " uid: " + ReadText(data, 8, ReadNumber<uint32_t>(data, 4));
+    }
+    return line + "\n";
+}
+
+}  // namespace
+
+OutputArchive::OutputArchive(std::shared_ptr<Stream> metadata, std::shared_ptr<Stream> data,
+                             InputArchive& input, std::shared_ptr<ArchiveOptions> options,
+                             bool reuse_metadata)
+    : metadata_stream_(std::move(metadata)),
+      data_stream_(std::move(data)),
+      input_(input),
+      options_(std::move(options)),
+      reuse_metadata_(reuse_metadata),
+      last_item_id_(input.GetLastItemId()),
+      deduplication_(input.GetDeduplicationStorage()) {
+    uint64_t metadata_size = 0;
+    Common::o_file* const metadata_file = metadata_stream_->GetOFile(metadata_size);
+    Common::o_file* const data_file = data_stream_->GetOFile(data_start_);
+    if (!metadata_file || !data_file) throw Error(Messages::InvalidApiUsage);
+    if (reuse_metadata)
+        metadata_size = PrepareMetadataToActualSize(*metadata_file, metadata_size, input);
+
+    const uint16_t version = options_->GetArchiveVersion();
+    metadata_ = std::make_unique<OutputStreamManager>(*metadata_file, metadata_size,
+                                                      metadata_stream_->GetCompressionLevel(),
+                                                      version, kMetadataPadding);
+    data_ = std::make_unique<OutputStreamManager>(*data_file, data_start_,
+                                                  data_stream_->GetCompressionLevel(), version,
+                                                  options_->GetDataPadding());
+}
+
+OutputArchive::~OutputArchive() = default;
+
+// ---- Items
+
+uint64_t OutputArchive::NewItemId() {
+    if (last_item_id_ >= ITEM_ID_MAX - 1) throw Error(Messages::LibraryInternalError);
+    return ++last_item_id_;
+}
+
+std::shared_ptr<OutputItem> OutputArchive::GetOrCreateItem(uint64_t id, uint64_t parent_id) {
+    if (!FindItem(id)) items_[id].item = std::make_unique<OutputItemCommon>(*this, id, parent_id);
+    return TakeItem(id);
+}
+
+std::shared_ptr<OutputItem> OutputArchive::TakeItem(uint64_t id) {
+    const auto found = items_.find(id);
+    if (found == items_.end()) return {};
+    PendingItem& entry = found->second;
+    std::shared_ptr<OutputItem> handle = entry.handle.lock();
+    if (!handle) {
+        const auto release = [this, alive = std::weak_ptr(alive_)](OutputItem* item) {
+            if (!alive.expired()) ReleaseItem(*item);
+        };
+        entry.handle = handle = {entry.item.get(), release};
+        entry.is_used = true;
+    }
+    return handle;
+}
+
+OutputItem* OutputArchive::FindItem(uint64_t id) {
+    const auto found = items_.find(id);
+    return found == items_.end() ? nullptr : found->second.item.get();
+}
+
+OutputItem* OutputArchive::GetUsedItem(uint64_t id) {
+    const auto found = items_.find(id);
+    return found == items_.end() || !found->second.is_used ? nullptr : found->second.item.get();
+}
+
+void OutputArchive::ReleaseItem(OutputItem& item) noexcept {
+    try {
+        item.Close();
+    } catch (...) {
+        const Error error = Common::ConvertAnyExceptionToError();
+        Common::TraceCommonError(4, error);
+        if (!close_error_) close_error_ = error;
+    }
+    MarkItemAsFree(item);
+}
+
+void OutputArchive::MarkItemAsFree(OutputItem& item) {
+    if (current_item_ == &item) current_item_ = nullptr;
+    closed_size_ += item.GetMetadataSize() + 4;
+    items_.at(item.GetId()).is_used = false;
+}
+
+void OutputArchive::MemorizeItem(uint64_t id) {
+    if (!GetUsedItem(id)) throw Error(Messages::InvalidApiUsage);
+    memorized_[id] = {};
+}
+
+void OutputArchive::SetItemPosition(uint64_t id, UnitPosition position) {
+    memorized_[id] = position;
+}
+
+UnitPosition OutputArchive::GetMemorizedItemPosition(uint64_t id) const {
+    const auto found = memorized_.find(id);
+    if (found == memorized_.end()) return {};
+    if (found->second.IsValid()) return found->second;
+    const UnitPosition position = links_.GetItemPosition(id);
+    return position.unit_offset == kNoOffset ? UnitPosition() : position;
+}
+
+// ---- When records are written
+
+void OutputArchive::SetCurrentNonresidentItem(OutputItem& item) {
+    if (current_item_ == &item) return;
+    if (current_item_) CheckIntermediateFlush();
+    current_item_ = &item;
+}
+
+uint64_t OutputArchive::GetEstimatedSize() const {
+    return closed_size_ + deduplication_->GetSerializedSize() + data_->GetUnitInfoSize();
+}
+
+void OutputArchive::CheckIntermediateFlush() {
+    if (OutputItem* const item = std::exchange(current_item_, nullptr)) item->FlushNonresident();
+    if (data_->GetUnitCount() >= options_->GetFlushUnitCount() ||
+        GetEstimatedSize() >= kMostPendingSize)
+        IntermediateFlush();
+}
+
+// Records and digests tell where data lies in the file, so that must be there first.
+void OutputArchive::FlushItemData() {
+    Common::ThrowIfError(data_->Flush(false));
+    const std::unique_ptr<OutputStream> hashes = data_->CreateStream(TYPE_DATA_SERVICE, false);
+    for (const auto& [id, entry] : items_)
+        if (!entry.is_used) entry.item->FlushUpdatedHash(*hashes);
+    hashes->Close();
+    Common::ThrowIfError(data_->Flush(false));
+    data_->ResetUnitCount();
+}
+
+void OutputArchive::IntermediateFlush() {
+    FlushItemData();
+    StartMetadata();
+    TraceState("Before");
+    metadata_manager_->DoMetadataTree(items_);
+    metadata_manager_->DoSummary();
+    metadata_manager_->FlushCurrentStream();
+    TraceState("After");
+    closed_size_ = 0;
+}
+
+void OutputArchive::TraceState(const char* stage) const {
+    constexpr uint64_t kLargeSize = 7'000'000;
+    constexpr size_t kMostItems = 22;
+    uint64_t size = GetEstimatedSize();
+    size_t used = 0;
+    std::string items;
+    for (const auto& [id, entry] : items_) {
+        if (!entry.is_used) continue;
+        size += entry.item->GetMetadataSize() + 4;
+        if (++used <= kMostItems) items += DumpItem(*entry.item);
+    }
+    if (size > kLargeSize) Common::TraceTextMessage(1, 23, 0, items.c_str());
+    Common::TraceTextMessage(
+        1, 23, 0,
+        Common::FormatNarrow(
+            "IntermediateFlush. {0}: count_in_use = {1} count_changed = {2} size:{3}", stage, used,
+            items_.size() - used, size)
+            .c_str());
+}
+
+// ---- The session
+
+void OutputArchive::StartMetadata() {
+    if (metadata_manager_) return;
+    metadata_manager_ = std::make_unique<MetadataManager>(*this, *metadata_, *data_);
+    const PreloadSessionResult last = reuse_metadata_ ? input_.GetPreloadSessionResult() : SF_EMPTY;
+    if (reuse_metadata_)
+        for (uint32_t i = 0; i != input_.GetMetadataEnd().revert_count; ++i)
+            metadata_manager_->DoRevertLastBlock();
+    if (last == SF_BROKEN) {
+        metadata_manager_->DoStartSynchro();
+        CopyBrokenSession();
+        metadata_manager_->DoInvalidateItems();
+        metadata_manager_->DoSynchro(input_.GetLastItemId());
+    }
+    metadata_manager_->DoStart();
+    if (last == SF_INTERRUPTED) metadata_manager_->DoInvalidateItems();
+}
+
+void OutputArchive::Finish() {
+    Common::ThrowIfError(close_error_);
+    if (GetUsedItem(ITEM_ID_ROOT)) throw Error(Messages::InvalidApiUsage);
+    if (!items_.empty()) {
+        FlushItemData();
+        StartMetadata();
+        metadata_manager_->DoMetadataTree(items_);
+        items_.erase(ITEM_ID_ROOT);
+        if (!items_.empty()) throw Error(Messages::InvalidApiUsage);  // they hang nowhere
+    }
+    if (invalidation_.HasChanges()) StartMetadata();
+    if (!metadata_manager_) return;
+
+    // First, because from then on only what earlier sessions declared invalid counts as such.
+    metadata_manager_->DoInvalidateItems();
+    const std::unique_ptr<BlockSparser> sparser = TrySparse();
+    EndSession(sparser.get());
+    if (sparser) Common::TraceExceptionOf([&] { sparser->SparseBlocks(); });
+}
+
+std::unique_ptr<BlockSparser> OutputArchive::TrySparse() try {
+    const PreloadSessionResult last = input_.GetPreloadSessionResult();
+    if (options_->GetOperationValue() != kFreeUnusedData ||
+        (last != SF_BROKEN && last != SF_INTERRUPTED && !invalidation_.HasChanges()))
+        return {};
+    return std::make_unique<BlockSparser>(
+        input_, data_->GetFile(), data_start_, [this](uint64_t id) {
+            return input_.GetInvalidateItemsSupp().IsItemInvalidated(id) == ITEM_VALID;
+        });
+} catch (const Error& error) {
+    Common::TraceCommonError(3, error);
+    return {};
+}
+
+void OutputArchive::EndSession(BlockSparser* sparser) {
+    if (sparser) used_data_size_ = sparser->GetUsedSize();
+    metadata_manager_->DoSummary();
+    if (sparser && sparser->CanFree()) metadata_manager_->WriteCheckpoint();
+    metadata_manager_->DoFinish(last_item_id_);
+    metadata_manager_.reset();
+}
+
+uint64_t OutputArchive::GetDataSize(uint32_t type) const {
+    const uint64_t size = data_->GetDataSize(type);
+    if (!used_data_size_) return size + input_.GetDataSize(type);
+    return size + (type == TYPE_DATA_NON_RESIDENT ? *used_data_size_ : 0);
+}
+
+}  // namespace ArchiveApi

@@ -1,0 +1,126 @@
+#pragma once
+
+#include "archive/format/archive_options.h"
+#include "archive/format/records/hash_block_index.h"
+#include "archive/format/records/invalidation.h"
+#include "archive/format/records/key_value_storage.h"
+#include "archive/format/writing/output_item.h"
+#include "archive/format/writing/output_links.h"
+
+namespace ArchiveApi {
+
+class BlockSparser;
+class MetadataManager;
+class OutputStreamManager;
+class Stream;
+
+// The operation value with which space that nothing needs any more is given back.
+constexpr uint32_t kFreeUnusedData = 1;
+
+// The items of a session whose records are not written yet, by id.
+struct PendingItem {
+    std::unique_ptr<OutputItem> item;
+    std::weak_ptr<OutputItem> handle;
+    bool is_used = true;  // somebody may still change it, or add children
+};
+using PendingItems = std::map<uint64_t, PendingItem>;
+
+// The writing half of an archive: one session. It owns the items that are written, hands out ids
+// and handles, writes the records of closed items when there are enough of them, and ends the
+// session. One thread at a time uses it.
+class OutputArchive {
+public:
+    // `input` is the archive as it was before this session; it may be empty, and outlives this.
+    // With `reuse_metadata` the session follows those of the metadata file; else that is a new one.
+    // Throws 0x1703E9 for a stream that can't be written, and 0x1703E8 for metadata that can't be
+    // continued.
+    OutputArchive(std::shared_ptr<Stream> metadata, std::shared_ptr<Stream> data,
+                  InputArchive& input, std::shared_ptr<ArchiveOptions> options,
+                  bool reuse_metadata);
+    ~OutputArchive();  // a session that was not finished never was
+
+    ArchiveOptions& GetOptions() { return *options_; }
+    InputArchive& GetUsedInputArchive() { return input_; }
+    OutputStreamManager& GetDataStreamManager() { return *data_; }
+    KeyValueStorage& GetDedublicationStorage() { return *deduplication_; }
+    OutputInvalidateSupp& GetInvalidateSupp() { return invalidation_; }
+    OutputLinkHelper& GetLinkHelper() { return links_; }
+    // Of the blocks that are stored already, from the first call on. Null unless equal blocks are
+    // to be stored once.
+    HashBlockIndex* GetHashBlockIndex();
+
+    // ---- Items
+
+    uint64_t NewItemId();
+    // A handle of an item that is open, closed but not written yet, or new. The last one that goes
+    // closes the item. What fails then is thrown by Finish.
+    std::shared_ptr<OutputItem> GetOrCreateItem(uint64_t id, uint64_t parent_id);
+    std::shared_ptr<OutputItem> TakeItem(uint64_t id);  // null for one that would be new
+    OutputItem* FindItem(uint64_t id);                  // the same, without a handle
+    OutputItem* GetUsedItem(uint64_t id);               // null unless it is open
+
+    // Only one item writes non-resident data at a time; the one before is flushed.
+    void SetCurrentNonresidentItem(OutputItem& item);
+    void CheckIntermediateFlush();
+
+    // An open item that is memorized can be found again by the place of its record, once that is
+    // written. Until then, and for others, the position is invalid.
+    void MemorizeItem(uint64_t id);
+    void SetItemPosition(uint64_t id, UnitPosition position);
+    UnitPosition GetMemorizedItemPosition(uint64_t id) const;
+
+    // ---- The session
+
+    // Writes what comes before the first item, unless that was done. A session that never ended
+    // gets its end first.
+    void StartMetadata();
+    // The session counts once this has returned. Throws 0x1703E9 while an item is open.
+    void Finish();
+    // Instead of all that: writes the whole tree of the input with new ids, as the only session of
+    // a new metadata file. The data stays where it is.
+    Common::Error Consolidate();
+
+    uint64_t GetDataSize(uint32_t type) const;  // by DataType, of all sessions
+    uint64_t GetCurrentSize() const { return GetDataSize(TYPE_DATA_NON_RESIDENT); }
+
+private:
+    void ReleaseItem(OutputItem& item) noexcept;
+    void MarkItemAsFree(OutputItem& item);
+
+    uint64_t GetEstimatedSize() const;
+    void TraceState(const char* stage) const;
+    void FlushItemData();
+    void IntermediateFlush();
+    std::unique_ptr<BlockSparser> TrySparse();
+    void EndSession(BlockSparser* sparser);
+
+    // What is taken over from the input, in consolidation.cpp.
+    void IndexHashBlocks();
+    void CopyBrokenSession();
+    std::unordered_map<uint64_t, uint64_t> CopyAllItems();  // gives the new ids by the old ones
+
+    const std::shared_ptr<Stream> metadata_stream_, data_stream_;
+    InputArchive& input_;
+    const std::shared_ptr<ArchiveOptions> options_;
+    const bool reuse_metadata_;
+    std::unique_ptr<OutputStreamManager> metadata_, data_;
+    std::unique_ptr<MetadataManager> metadata_manager_;  // while there is a session
+
+    uint64_t data_start_ = 0;  // of what this session adds
+    uint64_t last_item_id_;
+    PendingItems items_;
+    uint64_t closed_size_ = 0;            // about that of the records that can be written
+    OutputItem* current_item_ = nullptr;  // that writes non-resident data
+    Common::Error close_error_;           // the first that closing an item met, and nobody heard of
+
+    std::shared_ptr<KeyValueStorage> deduplication_;
+    std::unique_ptr<HashBlockIndex> hash_blocks_;
+    OutputInvalidateSupp invalidation_;
+    OutputLinkHelper links_;
+    std::map<uint64_t, UnitPosition> memorized_;  // invalid: where links_ says
+    std::optional<uint64_t> used_data_size_;      // of the data file, once the rest is to be freed
+
+    const std::shared_ptr<void> alive_ = std::make_shared<char>();  // handles may stay longer
+};
+
+}  // namespace ArchiveApi

@@ -1,0 +1,108 @@
+#include "archive/format/writing/output_item.h"
+
+#include <algorithm>
+
+#include "archive/format/item.h"
+#include "archive/format/reading/input_item.h"
+#include "archive/format/writing/output_archive.h"
+
+namespace ArchiveApi {
+namespace {
+
+[[noreturn]] void Refuse(Common::Here here = {}) {
+    throw Common::Error(Common::RaisedText(Messages::InvalidApiUsage, here));
+}
+
+}  // namespace
+
+std::shared_ptr<InputItem> OpenLinkTarget(OutputArchive& archive, uint64_t id) {
+    InputArchive& input = archive.GetUsedInputArchive();
+    const UnitPosition position = input.GetLinkHelper().GetItemPosition(id);
+    return position.IsValid() ? input.GetItemAt(id, position) : nullptr;
+}
+
+// ---- OutputItem
+
+void OutputItem::SetLink(uint64_t linked_id, uint16_t policy) {
+    if (linked_id == ITEM_ID_ROOT || !links_.emplace(policy, linked_id).second) Refuse();
+}
+
+uint64_t OutputItem::GetMetadataSize() {
+    uint64_t size = 32 + 52 * links_.size() + (GetHashMark() ? 16 : 4);
+    for (const ResidentAttribute& attribute : GetResidentAttributes())
+        size += 6 + attribute.data.size();
+    for (const NonresidentAttribute& attribute : GetNonresidentAttributes())
+        size += 8 + 20 * (attribute.parts.size() + attribute.key_points.size());
+    return size;
+}
+
+std::shared_ptr<OutputItem> OutputItem::CreateSubitem() { Refuse(); }
+std::shared_ptr<OutputItem> OutputItem::CreateLinkedSubitem(uint64_t, uint16_t) { Refuse(); }
+void OutputItem::WriteResidentAttribute(uint32_t, const void*, uint64_t) { Refuse(); }
+void OutputItem::WriteNonResidentAttribute(uint32_t, const void*, uint64_t) { Refuse(); }
+void OutputItem::DeriveNonresidentAttributes(uint64_t) { Refuse(); }
+void OutputItem::ResetAttribute(uint32_t, uint32_t) { Refuse(); }
+void OutputItem::AppendAttribute(uint32_t, uint32_t) { Refuse(); }
+void OutputItem::SetKeyPoint(uint64_t) { Refuse(); }
+
+// ---- OutputItemCommon
+
+std::shared_ptr<OutputItem> OutputItemCommon::CreateSubitem() {
+    const uint64_t id = archive_.NewItemId();
+    subitem_ids_.push_back(id);
+    return archive_.GetOrCreateItem(id, id_);
+}
+
+std::shared_ptr<OutputItem> OutputItemCommon::CreateLinkedSubitem(uint64_t link_to,
+                                                                  uint16_t policy) {
+    if (link_to == ITEM_ID_ROOT) Refuse();
+    archive_.GetUsedInputArchive().GetLinkHelper().PrepareLinkedItem(link_to);
+    std::shared_ptr<InputItem> base = OpenLinkTarget(archive_, link_to);
+    std::shared_ptr<OutputItem> item = CreateSubitem();
+    // The data of a deleted item may be gone, or go soon.
+    if (policy == LINK_VERSION && base && !base->IsItemPartiallyBroken() &&
+        !base->IsItemInvalidated())
+        item->SetBaseItem(std::move(base));
+    item->SetLink(link_to, policy);
+    return item;
+}
+
+void OutputItemCommon::WriteResidentAttribute(uint32_t id, const void* data, uint64_t size) {
+    auto found = std::ranges::find(resident_, id, &ResidentAttribute::id);
+    const size_t old_size = found == resident_.end() ? 0 : found->data.size();
+    if (size > kMostResidentSize - old_size) Refuse();
+    if (found == resident_.end()) found = resident_.insert(found, {id});
+    const auto* const bytes = static_cast<const uint8_t*>(data);
+    found->data.insert(found->data.end(), bytes, bytes + size);
+}
+
+void OutputItemCommon::DeriveNonresidentAttributes(uint64_t source_id) {
+    if (OutputItem* source = archive_.GetUsedItem(source_id)) {
+        source->FlushNonresident();
+        nonresident_.Derive(source->GetNonresidentAttributes());
+    } else if (const auto source = archive_.GetUsedInputArchive().FindOpenItem(source_id);
+               source && !source->IsItemInvalidated() && !source->IsItemPartiallyBroken()) {
+        // Of others data may be gone.
+        nonresident_.Derive(source->GetNonresidentAttributes());
+    } else {
+        Refuse();
+    }
+}
+
+void OutputItemCommon::ResetAttribute(uint32_t id, uint32_t type) {
+    if (type == ATTRIBUTE_NONRESIDENT)
+        nonresident_.Reset(id);
+    else
+        std::erase_if(resident_, [id](const ResidentAttribute& a) { return a.id == id; });
+}
+
+void OutputItemCommon::AppendAttribute(uint32_t id, uint32_t type) {
+    if (type == ATTRIBUTE_NONRESIDENT) nonresident_.Reopen(id);
+}
+
+void OutputItemCommon::Close() {
+    if (std::exchange(closed_, true) && !nonresident_.IsOpen()) return;
+    archive_.CheckIntermediateFlush();
+}
+
+}  // namespace ArchiveApi

@@ -1,0 +1,50 @@
+#include "archive/items/item_reader.h"
+
+#include <algorithm>
+
+#include "archive/items/messages.h"
+#include "io/enumerators.h"
+
+namespace VizOdiziv {
+
+void DataReader::ReadProperties(uint32_t rank, PropertyTree&) const {
+    throw Common::Error(Messages::ItemPropertiesNotFound, rank);
+}
+
+std::shared_ptr<RandomAccessInputStream> DataReader::ReadBlob(uint8_t tag) const {
+    throw Common::Error(Messages::ItemBlobNotFound, tag);
+}
+
+bool DataReader::HasProperties(uint32_t rank) const {
+    const auto ranks = GetPropertyRanks();
+    return std::find(ranks.begin(), ranks.end(), rank) != ranks.end();
+}
+
+std::shared_ptr<ItemReader> ItemReader::GetChild(const ItemUid& name) const {
+    for (const auto children = GetChildren(); children->IsValid(); children->MoveNext()) {
+        auto child = children->GetValue();
+        const ItemUid uid = child->GetUid();
+        if (uid.FullPath == name.FullPath &&
+            (name.BackupTime == 0 || name.BackupTime == uid.BackupTime))
+            return child;
+    }
+    return nullptr;
+}
+
+std::unique_ptr<ItemReaderEnumerator> ItemReader::GetChildren() const {
+    return MakeEmptyEnumerator<std::shared_ptr<ItemReader>>();
+}
+
+bool TryReadItemProperties(const DataReader& reader, uint32_t rank, PropertyTree& properties) {
+    if (!reader.HasProperties(rank)) return false;
+    reader.ReadProperties(rank, properties);
+    return true;
+}
+
+PropertyTree ReadItemProperties(const DataReader& reader, uint32_t rank) {
+    PropertyTree properties;
+    reader.ReadProperties(rank, properties);
+    return properties;
+}
+
+}  // namespace VizOdiziv

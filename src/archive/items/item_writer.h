@@ -1,0 +1,87 @@
+#pragma once
+
+#include "archive/items/item_reader.h"
+#include "io/paths/path_builder.h"
+
+namespace VizOdiziv {
+
+using StorageItemOptions = std::shared_ptr<const PropertyTree>;  // of a root; null is none
+
+struct BlobData {
+    BlockInfo Tag;
+    std::shared_ptr<Buffer> Data;
+};
+
+// A whole item: what AddChild writes at once.
+struct ChildItemData {
+    uint32_t Rank = 0;
+    ItemUid Uid;  // with the item's own name for its path
+    PropertySets Properties = {};
+    std::optional<BlobData> Blob = {};
+};
+
+class DataWriter {
+public:
+    virtual void WriteProperties(uint32_t rank, const PropertyTree& properties) = 0;
+
+    // The stream's Close completes the blob.
+    virtual std::shared_ptr<RandomAccessOutputStream> CreateBlob(const BlockInfo& blob) = 0;
+
+    virtual void WriteBlob(const BlobData& blob);  // by CreateBlob
+
+    virtual ~DataWriter() = default;
+};
+
+// Writes one item, on one thread at a time.
+class ItemWriter : public DataWriter {
+public:
+    virtual std::shared_ptr<PathBuilder> GetPath() = 0;
+
+    // Children are open beside their parent, and are closed before it. Their uid holds their own
+    // name for its path.
+    virtual std::shared_ptr<ItemWriter> CreateChild(uint32_t rank, const ItemUid& uid) = 0;
+
+    // The same for an item that others refer to.
+    virtual std::shared_ptr<ItemWriter> CreateReferencedChild(uint32_t rank,
+                                                              const ItemUid& uid) = 0;
+
+    // Shows an existing item, named by its whole path, below this one.
+    virtual void AddChildReference(const ItemUid& uid) = 0;
+
+    virtual void RemoveChild(const Common::String& name) = 0;
+
+    virtual void AddChild(const ChildItemData& child);  // by CreateChild and the child's Close
+
+    // Completes the item. One that is destroyed without it is abandoned.
+    virtual void Close() = 0;
+};
+
+// The base of writers that change some operations of another one.
+class ItemWriterDelegate : public ItemWriter {
+public:
+    explicit ItemWriterDelegate(std::shared_ptr<ItemWriter> writer) : writer_(std::move(writer)) {}
+
+    void WriteProperties(uint32_t rank, const PropertyTree& properties) override {
+        writer_->WriteProperties(rank, properties);
+    }
+    std::shared_ptr<RandomAccessOutputStream> CreateBlob(const BlockInfo& blob) override {
+        return writer_->CreateBlob(blob);
+    }
+    void WriteBlob(const BlobData& blob) override { writer_->WriteBlob(blob); }
+    std::shared_ptr<PathBuilder> GetPath() override { return writer_->GetPath(); }
+    std::shared_ptr<ItemWriter> CreateChild(uint32_t rank, const ItemUid& uid) override {
+        return writer_->CreateChild(rank, uid);
+    }
+    std::shared_ptr<ItemWriter> CreateReferencedChild(uint32_t rank, const ItemUid& uid) override {
+        return writer_->CreateReferencedChild(rank, uid);
+    }
+    void AddChildReference(const ItemUid& uid) override { writer_->AddChildReference(uid); }
+    void RemoveChild(const Common::String& name) override { writer_->RemoveChild(name); }
+    void AddChild(const ChildItemData& child) override { writer_->AddChild(child); }
+    void Close() override { writer_->Close(); }
+
+protected:
+    const std::shared_ptr<ItemWriter> writer_;
+};
+
+}  // namespace VizOdiziv

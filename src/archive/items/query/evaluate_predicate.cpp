@@ -1,0 +1,56 @@
+#include "archive/items/query/evaluate_predicate.h"
+
+#include <algorithm>
+
+#include "core/text/match.h"
+#include "core/text/string_utils.h"
+
+namespace VizOdiziv {
+namespace {
+
+struct PredicateChecker {
+    const PropertyTree& properties;
+
+    bool operator()(const AndPredicateNode& node) const {
+        return EvaluatePredicate(*node.Left, properties) &&
+               EvaluatePredicate(*node.Right, properties);
+    }
+    bool operator()(const OrPredicateNode& node) const {
+        return EvaluatePredicate(*node.Left, properties) ||
+               EvaluatePredicate(*node.Right, properties);
+    }
+    bool operator()(const NotPredicateNode& node) const {
+        return !EvaluatePredicate(*node.Operand, properties);
+    }
+    bool operator()(const AttributeLessPredicateNode& node) const {
+        return GetTreeProperty<uint64_t>(properties, node.Attribute) < node.Value;
+    }
+    bool operator()(const AttributeGreaterPredicateNode& node) const {
+        return GetTreeProperty<uint64_t>(properties, node.Attribute) > node.Value;
+    }
+    bool operator()(const AttributeEqualsPredicateNode& node) const {
+        return AreEqualPropertyValues(GetTreeProperty(properties, node.Attribute), node.Value);
+    }
+    bool operator()(const AttributeInPredicateNode& node) const {
+        const PropertyValueType& value = GetTreeProperty(properties, node.Attribute);
+        return std::ranges::any_of(node.Values, [&](const PropertyValueType& accepted) {
+            return AreEqualPropertyValues(value, accepted);
+        });
+    }
+    bool operator()(const AttributeLikePredicateNode& node) const {
+        const auto text = GetTreeProperty<Common::String>(properties, node.Attribute);
+        if (node.CaseSensitive) return Common::MatchPattern(node.Pattern, text);
+        return Common::MatchPattern(Common::ToLower(node.Pattern), Common::ToLower(text));
+    }
+    bool operator()(const AttributeExistsPredicateNode& node) const {
+        return properties.contains(node.Attribute);
+    }
+};
+
+}  // namespace
+
+bool EvaluatePredicate(const PredicateNode& predicate, const PropertyTree& properties) {
+    return std::visit(PredicateChecker{properties}, predicate);
+}
+
+}  // namespace VizOdiziv

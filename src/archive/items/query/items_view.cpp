@@ -1,0 +1,88 @@
+#include "archive/items/query/items_view.h"
+
+#include "archive/items/query/messages.h"
+#include "archive/items/query/validate_query.h"
+#include "archive/items/readers/item_reference.h"
+#include "core/common/exception.h"
+#include "tasks/joint_canceller.h"
+
+namespace VizOdiziv {
+namespace {
+
+// Whoever asks only for properties above these ranks has no use for blobs.
+constexpr uint32_t kLastStoredRank = 255;
+
+std::optional<std::set<uint32_t>> AddComputedRank(std::optional<std::set<uint32_t>> ranks) {
+    if (ranks) ranks->insert(kComputedPropertiesRank);
+    return ranks;
+}
+
+}  // namespace
+
+ItemsView::ItemsView(const BatchQueryProcessorFactory& create_processor,
+                     const ItemSelection& selection, const std::weak_ptr<Canceller>& session)
+    : ranks_(AddComputedRank(selection.Options.PropertyRanks)),
+      keeps_readers_(!IsNonCachingItemsCursor(selection.Options)),
+      canceller_(CreateStandardCanceller()),
+      session_link_(CreateJointCanceller(session, canceller_)) {
+    ValidateItemSelection(selection);
+    const auto processor = create_processor();
+    for (const ItemQuery& query : selection.Queries)
+        if (!processor->AddQuery(query)) throw Common::Error(Messages::QueryNotProcessed);
+    queries_ = processor->Process(selection.Options, canceller_);
+    FindResult();
+}
+
+// Goes on to the next query that has one, if this one has no more.
+void ItemsView::FindResult() {
+    for (; queries_->IsValid(); queries_->MoveNext(), ++query_index_)
+        if (queries_->GetValue()->IsValid()) return;
+}
+
+std::vector<ItemData> ItemsView::ReadNextFrame(uint32_t count) {
+    const std::lock_guard guard(mutex_);
+    Common::ThrowIfError(error_);
+    if (!keeps_readers_) readers_.clear();
+    std::vector<ItemData> frame;
+    try {
+        while (frame.size() < count && queries_->IsValid()) frame.push_back(TakeResult());
+    } catch (...) {
+        error_ = Common::ConvertAnyExceptionToError();
+        throw;
+    }
+    return frame;
+}
+
+ItemData ItemsView::TakeResult() {
+    canceller_->ThrowIfCanceled();
+    const auto results = queries_->GetValue();
+    const auto result = results->GetValue();
+    const auto& reader = result.Reader;
+
+    ItemData item;
+    item.Id = next_id_;
+    item.Uid = result.GetUid();
+    item.Rank = reader->GetRank();
+    item.Properties = GatherItemPropertiesByRank(*reader, ranks_);
+    item.Properties[kComputedPropertiesRank]["QueryIndex"] = query_index_;
+    if (!ranks_ || *ranks_->begin() <= kLastStoredRank) item.Blobs = reader->GetBlobs();
+
+    readers_.push_back(reader);
+    ++next_id_;
+    results->MoveNext();
+    FindResult();
+    return item;
+}
+
+std::shared_ptr<RandomAccessInputStream> ItemsView::OpenBlob(uint64_t item_id, uint8_t tag) {
+    std::shared_ptr<ItemReader> reader;
+    {
+        const std::lock_guard guard(mutex_);
+        const uint64_t first_id = next_id_ - readers_.size();
+        Common::CheckExpression(first_id <= item_id && item_id < next_id_, "it != container.end()");
+        reader = readers_[item_id - first_id];
+    }
+    return reader->ReadBlob(tag);
+}
+
+}  // namespace VizOdiziv

@@ -1,0 +1,74 @@
+#include "archive/items/readers/grouped_item_reader.h"
+
+#include "io/enumerators.h"
+
+namespace VizOdiziv {
+namespace {
+
+using Members = std::vector<std::shared_ptr<ItemReader>>;
+
+class GroupedItemReader final : public ItemReader {
+public:
+    explicit GroupedItemReader(Members members) : members_(std::move(members)) {}
+
+    std::vector<uint32_t> GetPropertyRanks() const override {
+        std::set<uint32_t> ranks;
+        for (const auto& member : members_) {
+            const auto added = member->GetPropertyRanks();
+            ranks.insert(added.begin(), added.end());
+        }
+        return {ranks.begin(), ranks.end()};
+    }
+    void ReadProperties(uint32_t rank, PropertyTree& properties) const override {
+        properties.clear();
+        for (const auto& member : members_) {
+            PropertyTree added;
+            TryReadItemProperties(*member, rank, added);
+            properties.merge(added);
+        }
+    }
+    std::shared_ptr<ItemReader> GetChild(const ItemUid& name) const override {
+        for (const auto& member : members_)
+            if (auto child = member->GetChild(name)) return child;
+        return nullptr;
+    }
+    std::unique_ptr<ItemReaderEnumerator> GetChildren() const override {
+        return MakeGroupUnwindingEnumerator(MakeTransformingEnumerator(
+            MakeContainerEnumerator(members_),
+            [](const auto& member) { return std::shared_ptr(member->GetChildren()); }));
+    }
+    uint32_t GetRank() const override { return 0; }
+    ItemUid GetUid() const override { return {}; }
+
+private:
+    const Members members_;
+};
+
+std::shared_ptr<ItemReader> OpenGroupedRoot(
+    const std::vector<std::shared_ptr<ItemStorageReader>>& storages,
+    const std::shared_ptr<LinkResolver>& resolver) {
+    Members roots;
+    for (const auto& storage : storages)
+        if (auto root = storage->OpenRoot(resolver)) roots.push_back(std::move(root));
+    if (roots.empty()) return nullptr;
+    if (roots.size() == 1) return roots.front();
+    return std::make_shared<GroupedItemReader>(std::move(roots));
+}
+
+}  // namespace
+
+std::shared_ptr<LinkResolver> CreateSessionLinkResolver(
+    const std::vector<std::shared_ptr<ItemStorageReader>>& storages,
+    std::shared_ptr<ItemByUidFinder> finder) {
+    struct Session {
+        std::shared_ptr<ItemReader> root;
+        std::shared_ptr<LinkResolver> resolver;  // goes first
+    };
+    const auto session = std::make_shared<Session>();
+    session->resolver = std::make_shared<LinkResolver>(std::move(finder));
+    session->root = OpenGroupedRoot(storages, session->resolver);
+    session->resolver->SetRoot(session->root);
+    return {session, session->resolver.get()};
+}
+
+}  // namespace VizOdiziv

@@ -1,0 +1,117 @@
+#include "hostdeck/exchange/file_observer.h"
+
+#include <unistd.h>
+
+#include <set>
+#include <sstream>
+
+#include "core/common/tracing.h"
+#include "core/process/command.h"
+#include "hostdeck/exchange/exchange_folder.h"
+#include "hostdeck/exchange/messages.h"
+#include "hostdeck/settings.h"
+
+namespace VizOdiziv::Hostdeck {
+
+using Common::Error;
+using Common::TraceTextAtLevel2;
+
+namespace {
+
+// The roots that "vzlist -o root" prints below a header.
+std::set<std::string> ParseContainerRoots(const std::string& output) {
+    std::set<std::string> roots;
+    std::istringstream lines(output);
+    for (std::string line; std::getline(lines, line) && !lines.eof();)
+        if (line.starts_with('/')) roots.insert(line);
+    return roots;
+}
+
+}  // namespace
+
+void ScanFolder(const std::string& root, RequestList& requests, bool delete_old) {
+    Common::TraceExceptionOf([&] {
+        // One more than there is room for, so that the list knows that there are others.
+        for (const std::string& name : ListRequests(root, RequestList::kCapacity + 1, delete_old))
+            requests.Add(root, name);
+    });
+}
+
+FileObserver::FileObserver(bool has_containers, RequestList& requests)
+    : has_containers_(has_containers),
+      requests_(requests),
+      events_(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {
+    if (events_) return;
+    Error error(Messages::ObserverFailed);
+    throw Common::AddPosixError(error, errno);
+}
+
+void FileObserver::Update() {
+    std::set<std::string> roots{"/"};
+    if (has_containers_) {
+        std::string output;
+        const int code = Common::RunCommandCaptureOutput(output, "vzlist -o root  2>&1");
+        if (code != 0)
+            return TraceTextAtLevel2(
+                u"FileObserverOnPcs::Update: error in vzlist -o root. retcode={0} output={1}", code,
+                output);
+        roots = ParseContainerRoots(output);
+    }
+    for (const auto& [root, watch] : std::map(watches_))
+        if (!roots.contains(root)) Forget(root);
+    for (const std::string& root : roots) Common::TraceExceptionOf([&] { Watch(root); });
+}
+
+// The kernel gives the same number for the same folder; another one means that it was replaced.
+void FileObserver::Watch(const std::string& root) {
+    int watch = -1;
+    try {
+        const Common::Descriptor folder = OpenFolder(root, kExchangeInFolder);
+        watch = inotify_add_watch(events_.Get(), PathOf(folder).c_str(), IN_MOVED_TO);
+    } catch (const Error&) {
+        Forget(root);
+        if (has_containers_) return;  // a container without a panel
+        throw;
+    }
+    const auto known = watches_.find(root);
+    if (known != watches_.end() && known->second == watch) return;
+    Forget(root);
+    if (watch < 0) {
+        Error error(Messages::CannotWatchFolder, root);
+        throw Common::AddPosixError(error, errno);
+    }
+    watches_[root] = watch;
+    roots_[watch] = root;
+    TraceTextAtLevel2(u"FileObserver::AppendFolder: folder '{0}' successfully added", root);
+    ScanFolder(root, requests_, true);
+}
+
+void FileObserver::Forget(const std::string& root) {
+    const auto known = watches_.extract(root);
+    if (!known) return;
+    inotify_rm_watch(events_.Get(), known.mapped());
+    roots_.erase(known.mapped());
+    TraceTextAtLevel2(u"FileObserver::RemoveFolder: folder '{0}' successfully removed", root);
+}
+
+void FileObserver::ReadEvents() {
+    alignas(inotify_event) char buffer[32768];
+    const ssize_t size = read(events_.Get(), buffer, sizeof buffer);
+    for (ssize_t position = 0; position < size;) {
+        const auto& event = reinterpret_cast<const inotify_event&>(buffer[position]);
+        HandleEvent(event);
+        position += sizeof event + event.len;
+    }
+}
+
+void FileObserver::HandleEvent(const inotify_event& event) {
+    if (event.mask & IN_Q_OVERFLOW)  // events were lost
+        for (const auto& [root, watch] : watches_) ScanFolder(root, requests_);
+    const auto root = roots_.find(event.wd);
+    if (root == roots_.end()) return;  // of a folder that is watched no more
+    if (event.mask & (IN_UNMOUNT | IN_IGNORED)) return Forget(std::string(root->second));
+    if (event.mask & IN_MOVED_TO && !(event.mask & IN_ISDIR) && event.len > 0)
+        requests_.Add(root->second, event.name);
+}
+
+}  // namespace VizOdiziv::Hostdeck

@@ -1,0 +1,182 @@
+#include "hostdeck/exchange/json_rpc.h"
+
+#include <algorithm>
+#include <map>
+
+#include "hostdeck/exchange/messages.h"
+#include "hostdeck/json.h"
+
+namespace VizOdiziv::Hostdeck {
+namespace {
+
+// What stands in answers and traces of a text that may be of any length.
+constexpr size_t kShownText = 64 * 1024;
+
+// Null stands for a number that isn't known.
+Json::Value NullIf(bool is_unknown, const Json::Value& value) {
+    return is_unknown ? Json::Value() : value;
+}
+
+}  // namespace
+
+Method MethodIdFromName(const std::string& name) {
+    static const std::map<std::string, Method> methods{
+        {"getRecoveryPoints", Method::GetRecoveryPoints},
+        {"mount", Method::Mount},
+        {"unmount", Method::Unmount},
+        {"unmountAll", Method::UnmountAll},
+        {"getBackupInfo", Method::GetBackupInfo},
+        {"recoverMachine", Method::RecoverMachine},
+        {"runBackup", Method::RunBackup},
+        {"getPermissions", Method::GetPermissions},
+        {"configureBackup", Method::ConfigureBackup},
+        {"getCloudArchivesTotalSize", Method::GetCloudArchivesTotalSize},
+        {"getBackupConsoleSsoUrl", Method::GetBackupConsoleSsoUrl},
+        {"getCloudGroupInfo", Method::GetCloudGroupInfo},
+        {"getCloudUserInfo", Method::GetCloudUserInfo},
+        {"setCloudUserInfo", Method::SetCloudUserInfo},
+        {"getBackupPlanInfo", Method::GetBackupPlanInfo},
+        {"getBackupProgress", Method::GetBackupProgress},
+        {"getInstanceInfo", Method::GetInstanceInfo},
+        {"getPanelMetaData", Method::GetPanelMetaData},
+        {"configureAAVBPlan", Method::ConfigureAAVBPlan},
+        {"editBackupPlan", Method::EditBackupPlan},
+    };
+    const auto found = methods.find(name);
+    return found == methods.end() ? Method::None : found->second;
+}
+
+JsonRpcRequest::JsonRpcRequest(std::span<const char> text) : result_(Parse(text)) {}
+
+HostdeckError JsonRpcRequest::Parse(std::span<const char> text) {
+    Json::Value request;
+    if (!ParseJson({text.data(), text.size()}, request)) {
+        trace_text_ = std::to_string(text.size()) + " bytes";
+        const std::string shown(text.data(), std::min(text.size(), kShownText));
+        return {kParseError, Common::Format(Messages::CannotParseJsonRpc, shown)};
+    }
+    trace_text_ = WriteStyledJson(HideSecrets(request), kShownText);
+    const auto refuse = [&](int32_t code, Common::MessageId text) {
+        return HostdeckError(code, Common::Format(text, trace_text_));
+    };
+
+    if (!HasMember(request, "id")) return refuse(kInvalidRequest, Messages::IdAbsent);
+    id_ = GetMember(request, "id").asInt();
+    if (!HasMember(request, "method")) return refuse(kInvalidRequest, Messages::MethodAbsent);
+    method_name_ = ToText(GetMember(request, "method"));
+    method_ = MethodIdFromName(method_name_);
+    if (method_ == Method::None) return refuse(kMethodNotFound, Messages::MethodUndefined);
+    if (!HasMember(request, "params")) return refuse(kInvalidRequest, Messages::ParamsAbsent);
+    params_ = GetMember(request, "params");
+
+    const auto is_missing = [&](const char* name, std::initializer_list<Method> needed_by) {
+        return std::ranges::find(needed_by, method_) != needed_by.end() &&
+               !HasMember(params_, name);
+    };
+    using enum Method;
+    const auto of_slices = {Mount, Unmount, RecoverMachine, GetPanelMetaData};
+    if (is_missing("recoveryPoint", of_slices) && is_missing("sliceURI", of_slices))
+        return refuse(kInvalidRequest, Messages::SliceAbsent);
+    if (is_missing("isEnabled", {ConfigureBackup, ConfigureAAVBPlan}))
+        return refuse(kInvalidRequest, Messages::IsEnabledAbsent);
+    if (is_missing("panelType", {ConfigureAAVBPlan, EditBackupPlan}))
+        return refuse(kInvalidRequest, Messages::PanelTypeAbsent);
+    if (is_missing("searchByPrePost", {EditBackupPlan}))
+        return refuse(kInvalidRequest, Messages::SearchByPrePostAbsent);
+    return {};
+}
+
+void JsonRpcResponse::SetRecoveryPoints(const RecoveryPointLocations& locations) {
+    SetEmptyResult();
+    locations.WriteTo(result_);
+}
+
+void JsonRpcResponse::SetMountPaths(const std::vector<std::string>& paths) {
+    SetEmptyResult();
+    Json::Value& written = result_["pathes"] = Json::arrayValue;
+    for (const std::string& path : paths) written.append(path);
+}
+
+void JsonRpcResponse::SetBackupInfo(const BackupInfo& info, bool is_enabled, int32_t progress) {
+    SetBackupProgress(progress);
+    result_["name"] = Common::Utf8FromUtf16(info.Name);
+    result_["status"] = NullIf(info.Status == BackupInfo::kUnknown, info.Status);
+    result_["lastBackup"] = NullIf(!info.LastBackup, Json::Int64{info.LastBackup});
+    result_["nextBackup"] = NullIf(!info.NextBackup, Json::Int64{info.NextBackup});
+    result_["isEnabled"] = is_enabled;
+}
+
+void JsonRpcResponse::SetBackupProgress(int32_t progress) {
+    SetEmptyResult();
+    result_["backupProgress"] = NullIf(progress == -1, progress);
+}
+
+void JsonRpcResponse::SetCloudArchivesTotalSize(uint64_t size) {
+    SetEmptyResult();
+    result_["cloudArchivesTotalSize"] = Json::UInt64{size};
+}
+
+void JsonRpcResponse::SetUrl(const std::string& url) {
+    SetEmptyResult();
+    result_["url"] = url;
+}
+
+void JsonRpcResponse::SetCloudGroupInfo(const std::string& usage, const std::string& privileges) {
+    SetEmptyResult();
+    for (const auto& [name, text] : {std::pair("usage", &usage), {"privileges", &privileges}}) {
+        result_[name] = Json::objectValue;
+        ParseJson(*text, result_[name]);
+    }
+}
+
+void JsonRpcResponse::SetCloudUserInfo(const CloudUserInfo& user) {
+    SetEmptyResult();
+    result_["notifications_backup"] = user.NotificationsBackup;
+    result_["notifications_management"] = user.NotificationsManagement;
+    result_["privileged"] = user.Privileged;
+    result_["email"] = user.Email;
+    result_["login"] = user.Login;
+    result_["firstname"] = user.FirstName;
+    result_["lastname"] = user.LastName;
+    result_["uuid"] = user.Uuid;
+}
+
+void JsonRpcResponse::SetPermissions(bool run, bool configure) {
+    SetEmptyResult();
+    result_["backup"]["run"] = run;
+    result_["backup"]["configure"] = configure;
+}
+
+void JsonRpcResponse::SetBackupPlanInfo(const BackupPlanInfoRecord& plan) {
+    SetEmptyResult();
+    result_["name"] = plan.Name;
+    result_["id"] = plan.Id;
+    result_["schedule"] = plan.Schedule;
+    result_["cleanup"] = plan.Cleanup;
+    result_["encryption"] = plan.Encryption;
+}
+
+void JsonRpcResponse::SetInstanceId(const std::string& id) {
+    SetEmptyResult();
+    result_["id"] = id;
+}
+
+void JsonRpcResponse::SetMetadata(const std::string& metadata) {
+    SetEmptyResult();
+    result_["metadata"] = metadata;
+}
+
+std::string JsonRpcResponse::Serialize() const {
+    Json::Value response;
+    response["jsonrpc"] = "2.0";
+    response["id"] = id_;
+    if (error_.IsOk()) {
+        response["result"] = result_;
+    } else {
+        response["error"]["code"] = error_.Code;
+        response["error"]["message"] = Common::Utf8FromUtf16(error_.Message);
+    }
+    return WriteJson(response);
+}
+
+}  // namespace VizOdiziv::Hostdeck

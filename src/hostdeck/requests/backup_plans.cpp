@@ -1,0 +1,129 @@
+#include "core/common/tracing.h"
+#include "hostdeck/addon.h"
+#include "hostdeck/json.h"
+#include "hostdeck/messages.h"
+#include "hostdeck/requests/messages.h"
+
+// Switching backups on and off. The management server holds the plans; which one is a resource's is
+// found anew each time.
+namespace VizOdiziv::Hostdeck {
+
+using Common::Format;
+using Common::TraceTextAtLevel1;
+using Common::TraceTextAtLevel2;
+
+void HostdeckAddon::ConfigureBackup(const JsonRpcRequest& request, const HostdeckResource& resource,
+                                    JsonRpcResponse& response) {
+    const Json::Value& parameters = request.GetParams();
+    const std::string panel = ToText(GetPanelType(parameters));
+    const bool is_enabled = GetIsEnabled(parameters);
+    TraceTextAtLevel1(
+        u"Hostdeck: ConfigureBackup resource={0} enabled={1} applicaiton={2} requestId={3}",
+        resource.InstanceId, is_enabled, panel, request.GetId());
+    if (!settings_.IsBackupForAllEnabled())
+        return response.SetError({kRefused, Format(Messages::PermissionsDenied)});
+    if (!is_enabled) return response.SetError(DisableBackup(resource));
+    if (const auto refusal = CheckCommands(resource, GetPlan(parameters)); refusal.HasError())
+        return response.SetError(refusal);
+    BackupPlanRequest plan{.Plan = GetPlan(parameters),
+                           .PanelType = resource.IsContainer ? "" : panel};
+    response.SetError(EnableBackup(resource, plan));
+}
+
+HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,
+                                          const BackupPlanRequest& plan) {
+    const std::string& key = resource.InstanceId;
+    TraceTextAtLevel2(u"Hostdeck: enable backup for recource '{0}'", key);
+    if (const auto result = WaitForApplications(resource); result.HasError()) return result;
+
+    const std::lock_guard lock(configuration_mutex_);
+    if (plan.UsesPassword()) {
+        TraceTextAtLevel2(
+            u"Hostdeck: force to create a new backup plan for resource '{0}'. Create a plan", key);
+        BackupPlanRequest encrypted = plan;
+        encrypted.Name = "hostdeck_encrypted";
+        return CreatePlan(resource, encrypted);
+    }
+    std::string plan_id;
+    const auto found = transport_.GetBackUpPlanIdByApplicationOption(resource, plan_id, false);
+    if (found.HasError()) {
+        TraceTextAtLevel2(u"Hostdeck: backup plan not found for resource '{0}'. Create a plan",
+                          key);
+        return CreatePlan(resource, plan);
+    }
+    if (plan_id.empty()) return {kInternalError, Format(Messages::IncorrectPlan)};
+    if (catalogue_.IsResourceInPlan(resource, plan_id)) {
+        TraceTextAtLevel2(u"Hostdeck: backup plan '{0}' already applied to the resource '{1}'",
+                          plan_id, key);
+        return ChangePlan(plan_id, plan);
+    }
+    const auto added = transport_.AddResources(resource, plan_id);
+    if (added.Code == kInvalidParams) {
+        TraceTextAtLevel2(
+            u"Hostdeck: backup plan '{0}' already applied to the resource '{1}'. Create a plan",
+            plan_id, key);
+        BackupPlanRequest second = plan;
+        second.AppendNameSuffix(
+            Common::Utf8FromUtf16(GetAgentConfiguration(components_).Authentication().UserName));
+        return CreatePlan(resource, second);
+    }
+    return added.HasError() ? added : ChangePlan(plan_id, plan);
+}
+
+HostdeckError HostdeckAddon::DisableBackup(const HostdeckResource& resource) {
+    const std::lock_guard lock(configuration_mutex_);
+    std::string plan_id;
+    const auto found = GetResourcePlanId(resource, plan_id);
+    if (found.Code == kNoPlan) return {};
+    return found.HasError() ? found : transport_.RemoveResources(resource, plan_id);
+}
+
+// The server learns of a new panel some time after its installation.
+HostdeckError HostdeckAddon::WaitForApplications(const HostdeckResource& resource) {
+    for (int i = 0; i < 36; ++i) {
+        std::set<std::string> applications;
+        if (transport_.GetResource(resource, applications).IsOk() &&
+            HasSupportedPanel(applications))
+            return {};
+        TraceTextAtLevel2(u"Hostdeck: wait applications software for resource '{0}'",
+                          resource.InstanceId);
+        if (stop_event_.Wait(5000)) return {kInternalError, Format(Messages::AddonExits)};
+    }
+    return {kRefused, Format(Messages::ApplicationsNotFound, resource.InstanceId)};
+}
+
+HostdeckError HostdeckAddon::CreatePlan(const HostdeckResource& resource,
+                                        const BackupPlanRequest& plan) {
+    TraceTextAtLevel2(u"Hostdeck: try create plan for resource '{0}'", resource.InstanceId);
+    std::string plan_id;
+    const auto result = transport_.CreateBackupPlan(resource, plan, plan_id);
+    if (result.IsOk())
+        TraceTextAtLevel2(u"Hostdeck: plan '{0}' was created for resource '{1}'", plan_id,
+                          resource.InstanceId);
+    return result;
+}
+
+HostdeckError HostdeckAddon::ChangePlan(const std::string& plan_id, const BackupPlanRequest& plan) {
+    TraceTextAtLevel2(u"Hostdeck: try change plan '{0}'", plan_id);
+    if (plan.IsEmpty()) {
+        TraceTextAtLevel2(u"Hostdeck: no property for plan '{0}'", plan_id);
+        return {};
+    }
+    const auto result = transport_.ChangeBackupPlan(plan_id, plan);
+    if (result.IsOk()) TraceTextAtLevel2(u"Hostdeck: plan '{0}' was changed", plan_id);
+    return result;
+}
+
+void HostdeckAddon::EditBackupPlan(const JsonRpcRequest& request, const HostdeckResource& resource,
+                                   JsonRpcResponse& response) {
+    const Json::Value& parameters = request.GetParams();
+    const BackupPlanRequest plan{.Plan = GetPlan(parameters),
+                                 .PanelType = ToText(GetPanelType(parameters))};
+    const auto refusal = CheckCommands(resource, plan.Plan);
+    response.SetError(refusal.HasError() ? refusal
+                                         : transport_.EditBackupPlan(
+                                               resource, plan, GetSearchByPrePost(parameters)));
+    TraceTextAtLevel1(u"Hostdeck: EditBackupPlan response='{0}'", response.Serialize());
+}
+
+}  // namespace VizOdiziv::Hostdeck

@@ -1,0 +1,282 @@
+#include "hostdeck/requests/mounts.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <map>
+#include <sstream>
+
+#include "core/common/guid.h"
+#include "core/common/tracing.h"
+#include "core/file/posix_descriptor.h"
+#include "core/process/command.h"
+#include "core/process/create_process.h"
+#include "core/text/number_text.h"
+#include "core/text/string_utils.h"
+#include "hostdeck/hostdeck_error.h"
+#include "hostdeck/messages.h"
+#include "hostdeck/requests/messages.h"
+#include "hostdeck/settings.h"
+
+namespace VizOdiziv::Hostdeck {
+
+using Common::Error;
+using Common::String;
+using Common::TraceErrorAtLevel4;
+using Common::TraceTextAtLevel1;
+using Common::TraceTextAtLevel2;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr char kDataFolder[] = "/var/lib/Quorvan/AgentCommData";
+constexpr char kOptionsFile[] = "mount_params_";
+constexpr auto kLongestMount = 1800s;
+
+// As one word of a shell line.
+std::string Quote(const std::string& text) {
+    const bool is_plain = std::ranges::all_of(text, [](unsigned char c) {
+        return std::isalnum(c) || std::string_view("_-./:@+=,").find(c) != std::string_view::npos;
+    });
+    if (is_plain && !text.empty()) return text;
+    std::string quoted = "'";
+    for (const char c : text) quoted += c == '\'' ? "'\\''" : std::string(1, c);
+    return quoted + "'";
+}
+
+std::string GetScript() {
+    return Quote(Common::Utf8FromUtf16(GetInstallDirectory()) + "post_mount.py");
+}
+
+// Runs the script and gives what it prints.
+std::string RunScript(const std::string& arguments,
+                      const Common::ErrorText& failure = Messages::CannotExecute) {
+    const std::string command = GetScript() + ' ' + arguments + " 2>&1";
+    std::string output;
+    const int code = Common::RunCommandCaptureOutput(output, command);
+    if (code != 0) throw Error(failure, command, code, output);
+    TraceTextAtLevel1(u"HostdeckAddon: '{0}' finished with output={1}", command, output);
+    return output;
+}
+
+void RunScriptAnyway(const std::string& arguments) {
+    try {
+        RunScript(arguments);
+    } catch (const Error& error) {
+        TraceErrorAtLevel4(error);
+    }
+}
+
+// The file of one mount, which goes with this object.
+class OptionsFile {
+public:
+    explicit OptionsFile(const Mounts::Options& options) {
+        std::filesystem::create_directories(kDataFolder);
+        Common::Guid name;
+        if (!name.Generate()) Throw(EAGAIN);
+        path_ = std::string(kDataFolder) + '/' + kOptionsFile + name.ToString();
+        file_ = Common::Descriptor(
+            open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0200));
+        if (!file_) Throw(errno);
+        std::string text;
+        for (const auto& [option, value] : options) text += option + '\n' + value + '\n';
+        if (write(file_.Get(), text.data(), text.size()) != ssize_t(text.size())) {
+            const int error = errno;
+            unlink(path_.c_str());
+            Throw(error);
+        }
+        TraceTextAtLevel1(u"Hostdeck: file '{0}' has been written.", path_);
+    }
+    OptionsFile(const OptionsFile&) = delete;
+    ~OptionsFile() { unlink(path_.c_str()); }
+
+    const std::string& GetPath() const { return path_; }
+
+private:
+    [[noreturn]] void Throw(int error) {
+        throw Error(Messages::CannotCreateOptionsFile, path_, error);
+    }
+
+    std::string path_;
+    Common::Descriptor file_;
+};
+
+// Runs a command that may take long: until it ends, the event is set, or the time is over.
+int RunLongCommand(const std::string& command, Common::Event& stop, std::string& output) {
+    using Clock = std::chrono::steady_clock;
+    int pipe = STDOUT_FILENO;
+    const int child = Common::SpawnCommand("exec " + command, false, nullptr, &pipe);
+    if (child < 0) return -1;
+    const Common::Descriptor printed(pipe);
+    auto end = Clock::now() + kLongestMount;
+    for (bool is_ending = false;;) {
+        pollfd source = {pipe, POLLIN, 0};
+        if (poll(&source, 1, 500) > 0) {
+            char text[4096];
+            const ssize_t count = read(pipe, text, sizeof text);
+            if (count <= 0) break;
+            output.append(text, count);
+        }
+        if (Clock::now() < end && (is_ending || !stop.Wait(0))) continue;
+        kill(child, is_ending ? SIGKILL : SIGTERM);
+        if (is_ending) break;
+        is_ending = true;
+        end = Clock::now() + 10s;  // to end in good order
+    }
+    return Common::WaitForExit(child);
+}
+
+}  // namespace
+
+MountToolOutput::MountToolOutput(const std::string& output) {
+    std::map<std::string, std::string> found;
+    std::string device;
+    for (size_t i = 0; (i = output.find_first_of("DM", i)) != output.npos;) {
+        const auto starts_with = [&](const char* prefix) {
+            return output.compare(i, 7, prefix) == 0;
+        };
+        const bool is_device = starts_with("DEVICE:");
+        if (!is_device && !starts_with("MNTDIR:")) {
+            ++i;
+            continue;
+        }
+        const size_t end = std::min(output.find('\n', i), output.size());
+        const std::string value = output.substr(i + 7, end - i - 7);
+        if (is_device)
+            devices.insert(device = value);
+        else if (!device.empty())
+            found[device] = value;
+        i = end;
+    }
+    for (const auto& [name, folder] : found) folders.push_back(folder);
+}
+
+// The last line "Error 0x29B1396: text" counts, in any case, perhaps behind "| ".
+HostdeckError ParseMountToolError(const std::string& output) {
+    HostdeckError error(kInternalError, output);
+    std::istringstream lines(output);
+    for (std::string line; std::getline(lines, line);) {
+        String text = Common::Utf16FromUtf8(line);
+        if (text.starts_with(u"| ")) text.erase(0, 2);
+        const size_t colon = text.find(u':');
+        if (!Common::StartsWithIgnoreCase(text, u"error") || colon == String::npos) continue;
+        String number = Common::Trim(text.substr(5, colon - 5));
+        if (number.starts_with(u"0x")) number.erase(0, 2);
+        uint64_t code = 0;
+        if (!Common::ParseNumberText(code, number, 16)) {
+            TraceTextAtLevel1(u"Hostdeck: Error code {0} is not a number", number);
+            continue;
+        }
+        constexpr int32_t kPasswordWrong = -32012, kAccessDenied = -32009;
+        error = HostdeckError(code == 0x029B1396   ? kPasswordWrong
+                              : code == 0x00040014 ? kAccessDenied
+                                                   : kInternalError,
+                              Common::Trim(text.substr(colon + 1)));
+    }
+    return error;
+}
+
+Mounts::Hold::Hold(Mounts& mounts, const std::string& container)
+    : mounts_(mounts), container_(container) {
+    std::unique_lock lock(mounts_.mutex_);
+    auto& waiting = mounts_.waiting_;
+    const auto turn = waiting.emplace(mounts_.next_turn_++, false).first;
+    mounts_.changed_.wait(lock, [&] {
+        return !mounts_.is_purging_ && !mounts_.mounting_.contains(container_) &&
+               std::none_of(waiting.begin(), turn, [](const auto& other) { return other.second; });
+    });
+    waiting.erase(turn);
+    mounts_.changed_.notify_all();
+    mounts_.ThrowIfStopped();
+    mounts_.mounting_.insert(container_);
+}
+
+Mounts::Hold::~Hold() {
+    const std::lock_guard lock(mounts_.mutex_);
+    mounts_.mounting_.erase(container_);
+    mounts_.changed_.notify_all();
+}
+
+void Mounts::ThrowIfStopped() {
+    if (stop_.Wait(0)) throw HostdeckError(kInternalError, Format(Messages::AddonExits));
+}
+
+void Mounts::Purge(const std::string& container, const std::string& what,
+                   const Common::ErrorText& failure) {
+    {
+        std::unique_lock lock(mutex_);
+        const auto turn = waiting_.emplace(next_turn_++, true).first;
+        changed_.wait(
+            lock, [&] { return !is_purging_ && mounting_.empty() && turn == waiting_.begin(); });
+        waiting_.erase(turn);
+        is_purging_ = true;
+    }
+    const std::shared_ptr<void> end(nullptr, [&](void*) {
+        const std::lock_guard lock(mutex_);
+        is_purging_ = false;
+        changed_.notify_all();
+    });
+    RunScript("--purge --cont_id " + Quote(container) + what, failure);
+}
+
+void Mounts::PurgeByPit(int64_t point, const std::string& container) {
+    Purge(container, " --pit " + std::to_string(point), Messages::CannotUnmount);
+}
+
+void Mounts::PurgeByTimeout(uint32_t seconds, const std::string& container) {
+    TraceTextAtLevel1(u"Check for unmount");
+    Purge(container, " --timeout " + std::to_string(seconds), Messages::CannotExecute);
+}
+
+void Mounts::PurgeAllDevices(const std::string& container) {
+    Purge(container, "", Messages::CannotExecute);
+}
+
+std::vector<std::string> Mounts::GetMountedFoldersForPit(const std::string& container,
+                                                         int64_t point) {
+    return MountToolOutput(RunScript("--status --cont_id " + Quote(container) + " --pit " +
+                                     std::to_string(point)))
+        .folders;
+}
+
+std::vector<std::string> Mounts::MountSlice(const std::string& container, const Options& options) {
+    for (const auto& [option, value] : options)
+        if (value.find_first_of(std::string_view("\n\0", 2)) != value.npos)
+            throw Error(Messages::MountOptionForbidden, option);
+    RunScriptAnyway("--cleanup --cont_id " + Quote(container));
+
+    const OptionsFile file(options);
+    const std::string mount_command = GetScript() + " --cont_id " + Quote(container) + ' ';
+    const bool has_quotes = mount_command.find('\'') != mount_command.npos;
+    const std::string command = "zelvamnt --mount-cmd " +
+                                (has_quotes ? Quote(mount_command) : '"' + mount_command + '"') +
+                                " --options-file \"" + file.GetPath() + "\" 2>&1";
+    TraceTextAtLevel2(u"Hostdeck: mountcmd={0}", command);
+    std::string output;
+    const int code = RunLongCommand(command, stop_, output);
+    if (code != 0) {
+        TraceTextAtLevel2(u"Cannot execute mount command, retcode {0}, err: '{1}'", code, output);
+        ThrowIfStopped();
+        throw ParseMountToolError(output);
+    }
+    TraceTextAtLevel1(u"HostdeckAddon::MountSlice: command finished with output={0}", output);
+    const MountToolOutput mounted(output);
+    if (!mounted.folders.empty()) return mounted.folders;
+    for (const std::string& device : mounted.devices)
+        RunScriptAnyway("--purge --device " + Quote(device));
+    throw Error(Messages::NoFoldersMounted, output);
+}
+
+void Mounts::DeleteOptionsFiles() {
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(kDataFolder, error))
+        if (entry.path().filename().string().starts_with(kOptionsFile))
+            std::filesystem::remove(entry.path(), error);
+}
+
+}  // namespace VizOdiziv::Hostdeck

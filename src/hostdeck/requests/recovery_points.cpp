@@ -1,0 +1,159 @@
+#include <algorithm>
+
+#include "core/common/component_registry.h"
+#include "core/common/tracing.h"
+#include "hostdeck/addon.h"
+#include "hostdeck/json.h"
+#include "hostdeck/requests/messages.h"
+
+// The recovery points of a resource, and the secrets that open them. These are never kept, but read
+// from the agent's profiles each time.
+namespace VizOdiziv::Hostdeck {
+
+using AccessManagement::ProfileCredentials;
+using AccessManagement::Facade::PersistentProfile;
+using Common::Error;
+using Common::String;
+using Common::TraceErrorAtLevel4;
+using Common::TraceTextAtLevel1;
+using Common::TraceTextAtLevel2;
+using Common::Utf16FromUtf8;
+
+namespace {
+
+// The kinds of entries in profiles.
+constexpr uint32_t kStorageCredentials = 5;  // by the URI of the location
+constexpr uint32_t kArchivePassword = 6;
+
+// The profile key of the password of a plan's archives.
+String MakePlanIdKey(const Common::Guid& plan_id) {
+    return u"plan_id:" + Utf16FromUtf8(plan_id.ToString());
+}
+
+void ThrowIfFailed(const HostdeckError& result) {
+    if (result.HasError()) throw result;
+}
+
+}  // namespace
+
+void HostdeckAddon::GetRecoveryPoints(const JsonRpcRequest&, const HostdeckResource& resource,
+                                      JsonRpcResponse& response) {
+    std::string plan_id;
+    HostdeckError result = GetResourcePlanId(resource, plan_id);
+    String archive;
+    if (result.IsOk()) {
+        result = transport_.GetBackupPlanArchiveNames(resource, plan_id, archive);
+        if (result.Code == kArchiveNotFound) {
+            TraceTextAtLevel2(u"Hostdeck: archive for backup plan is not found for resource '{0}'.",
+                              resource.InstanceId);
+            return response.SetRecoveryPoints({});
+        }
+    }
+    if (result.HasError()) {
+        TraceErrorAtLevel4(Error(Common::ErrorCode(0x02BF000C), result.Message));
+        return response.SetError({result.Code, result.Message});
+    }
+
+    const String local_plan_id = Utf16FromUtf8(catalogue_.FindLocalPlanId(plan_id));
+    RecoveryPointLocations locations;
+    for (const auto& slice : catalogue_.GetSlicesForResource(resource)) {
+        const auto attributes = slice["Attributes"];
+        const auto information = attributes["MetaInformation"];
+        const String stream = GetMetaValue(information, u"slice-stream-name");
+        const bool belongs =
+            HasMetaPair(attributes[".Archive.Settings.Attributes"], u"plan-id", local_plan_id) ||
+            HasMetaPair(information, u"raw_archive_name", archive);
+        if (!belongs || !IsKnownLocation(stream)) continue;
+        const String id = attributes[".Location.ID"].GetValue<String>({});
+        locations.AddRecoveryPoint(id, attributes["CreationTime"].GetValue<int64_t>(0));
+        locations.SetLocation(id, attributes[".Location.Name"].GetValue<String>({}), stream);
+    }
+    response.SetRecoveryPoints(locations);
+}
+
+HostdeckError HostdeckAddon::GetResourcePlanId(const HostdeckResource& resource,
+                                               std::string& plan_id) {
+    return transport_.GetBackUpPlanIdByApplicationOption(resource, plan_id, true);
+}
+
+PersistentProfile HostdeckAddon::GetOwnerProfile(const std::string& plan_id) {
+    Common::Guid owner;
+    ThrowIfFailed(catalogue_.GetOwnerIdByPlan(plan_id, owner));
+    return PersistentProfile(owner, AccessManagement::GetProfileAccess(components_));
+}
+
+ProfileCredentials HostdeckAddon::ResolveCredentialsForSlice(const HostdeckResource& resource,
+                                                             const String& slice) {
+    const String shown = HideSecretsInUris(slice);
+    TraceTextAtLevel1(u"Hostdeck: ResolveCredentialsForSlice resourceId={0} sliceName={1}",
+                      resource.InstanceId, shown);
+    std::string plan_id;
+    ThrowIfFailed(GetResourcePlanId(resource, plan_id));
+    const PersistentProfile owner = GetOwnerProfile(plan_id);
+    TraceTextAtLevel1(u"Hostdeck: ResolveCredentialsForSlice plan={0} ownerId={1}", plan_id,
+                      owner.GetProfileId());
+    const String storage = catalogue_.GetStorageUriForSlice(slice);
+    if (storage.empty()) throw Error(Messages::StorageUriNotFound, shown);
+    ProfileCredentials credentials;
+    if (!owner.AccessUserProfile(kStorageCredentials, storage, credentials))
+        throw Error(Messages::CannotResolveCredentials, shown);
+    return credentials;
+}
+
+String HostdeckAddon::LoadArchivePassword(const HostdeckResource& resource) {
+    std::string plan_id;
+    ThrowIfFailed(GetResourcePlanId(resource, plan_id));
+    const PersistentProfile owner = GetOwnerProfile(plan_id);
+    const std::string local_plan_id = catalogue_.FindLocalPlanId(plan_id);
+    const String key = MakePlanIdKey(Common::ParseGuidOrNull(local_plan_id.c_str()));
+    ProfileCredentials credentials;
+    if (owner.AccessUserProfile(kArchivePassword, key, credentials)) return credentials.Password;
+
+    TraceTextAtLevel2(u"Hostdeck: looking for the encryption password for the entire machine.");
+    const AccessManagement::Facade::SystemProfile machine(
+        AccessManagement::GetProfileAccess(components_));
+    if (machine.AccessUserProfile(kArchivePassword, u"_any_archive_", credentials))
+        return credentials.Password;
+    throw Error(Messages::CannotResolvePassword, local_plan_id);
+}
+
+SliceParams HostdeckAddon::GetSliceParamsFromUri(const HostdeckResource& resource,
+                                                 const SliceOptions& options) {
+    if (options.Password.find('\0') != std::string::npos)  // conversions would cut it there
+        throw HostdeckError(kSliceNotFound);
+    String uri = Utf16FromUtf8(options.Uri);
+    const auto is_named = [&](const Por::ConstUnit& slice) {
+        const auto attributes = slice["Attributes"];
+        return attributes["ID"].GetValue<String>({}) == uri ||
+               attributes["SliceUri"].GetValue<String>({}) == uri ||
+               GetMetaValue(attributes["MetaInformation"], u"slice-stream-name") == uri;
+    };
+    if (resource.IsContainer) {
+        const auto slices = catalogue_.GetSlicesForResource(resource);
+        const auto own = std::ranges::find_if(slices, is_named);
+        if (own == slices.end()) throw HostdeckError(kSliceNotFound);
+        const auto attributes = (*own)["Attributes"];
+        if (GetMetaValue(attributes["MetaInformation"], u"slice-stream-name") == uri)
+            uri = attributes["SliceUri"].GetValue<String>({});  // others may share the archive
+    }
+
+    SliceParams slice{uri, Utf16FromUtf8(options.Password), {}};
+    if (IsNetworkPath(uri)) slice.Credentials = ResolveCredentialsForSlice(resource, uri);
+    return slice;
+}
+
+ArchiveManagement::SliceDescription HostdeckAddon::FindSliceByUri(const SliceParams& slice) {
+    std::vector<ArchiveManagement::SliceDescription> slices;
+    const Error error =
+        Common::GetComponentByType<ArchiveManagement::ArchiveManager>(
+            components_, ArchiveManagement::kArchiveManagerId)
+            .ListSlices({slice.Uri}, slice.Password, slice.Credentials, true, slices);
+    if (error) throw HostdeckError(kSliceNotFound, error);
+    if (slices.empty()) {
+        TraceTextAtLevel2(u"No slices found for URI '{0}'", HideSecretsInUris(slice.Uri));
+        throw HostdeckError(kSliceNotFound);
+    }
+    return slices.front();
+}
+
+}  // namespace VizOdiziv::Hostdeck

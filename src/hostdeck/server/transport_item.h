@@ -1,0 +1,47 @@
+#pragma once
+
+#include <functional>
+#include <mutex>
+
+#include "hostdeck/server/rest.h"
+
+namespace VizOdiziv::Hostdeck {
+
+// One of the two consoles of the management server: where its paths begin, how to log in, and the
+// token that it gave. Any thread may use it once it is connected.
+class TransportItem {
+public:
+    // `authorize` renews the token, if that is due, and tells whether there is one; `wait` waits so
+    // many seconds, or until the add-on stops, and tells whether it goes on.
+    TransportItem(std::string base_path, std::function<bool()> authorize,
+                  std::function<bool(uint32_t seconds)> wait)
+        : base_path_(std::move(base_path)),
+          authorize_(std::move(authorize)),
+          wait_(std::move(wait)) {}
+
+    // Until then every request is refused.
+    void Connect(std::unique_ptr<Http::Transport> transport) { transport_ = std::move(transport); }
+
+    const std::string& GetBasePath() const { return base_path_; }
+    bool Authorization();  // a failure is traced
+    bool Wait(uint32_t seconds) { return wait_(seconds); }
+
+    void SetToken(const std::string& token);
+
+    // Adds the token to the request, if there is one.
+    HostdeckError PreQuery(Http::HttpRequest& request);
+
+    // Sends it and traces both ways, secrets hidden.
+    Http::HttpResponse Send(HttpMethod method, const Http::HttpRequest& request);
+
+private:
+    const std::string base_path_;
+    const std::function<bool()> authorize_;
+    const std::function<bool(uint32_t seconds)> wait_;
+    std::unique_ptr<Http::Transport> transport_;
+
+    std::mutex mutex_;
+    std::string token_;
+};
+
+}  // namespace VizOdiziv::Hostdeck

@@ -1,0 +1,206 @@
+#include <algorithm>
+
+#include "core/common/tracing.h"
+#include "hostdeck/json.h"
+#include "hostdeck/messages.h"
+#include "hostdeck/server/messages.h"
+#include "hostdeck/server/transport.h"
+
+// Which of the server's plans is the add-on's plan for a resource.
+namespace VizOdiziv::Hostdeck {
+
+using Common::Error;
+using Common::Format;
+using Common::TraceTextAtLevel1;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto kPollingTime = 180s;
+
+std::string ToUpperAscii(std::string text) {
+    for (char& c : text)
+        if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
+    return text;
+}
+
+std::string GetPlanId(const Json::Value& plan) {
+    return ToUpperAscii(ToText(GetMember(plan, "id")));
+}
+
+// A plan for a panel's applications.
+bool HasPanelApplication(const Json::Value& plan) {
+    const Json::Value& parameters = GetMember(GetMember(plan, "options"), "specificParameters");
+    const Json::Value& applications = GetMember(parameters, "applications");
+    return std::any_of(applications.begin(), applications.end(),
+                       [](const Json::Value& application) {
+                           return ToText(application).find("cPanel") != std::string::npos;
+                       });
+}
+
+// A plan that runs the add-on's tools before and after it reads the disks.
+bool RunsCaptureTools(const Json::Value& plan) {
+    const Json::Value& options = GetMember(GetMember(plan, "options"), "backupOptions");
+    const Json::Value& commands = GetMember(options, "prePostDataCommands");
+    const auto runs = [&](const char* is_used, const char* name, const char* tool) {
+        const Json::Value& command = GetMember(GetMember(commands, name), "command");
+        return ToBool(GetMember(commands, is_used)) &&
+               ToText(command).find(tool) != std::string::npos;
+    };
+    return runs("usePreCommands", "preCommands", kPreCaptureTool) &&
+           runs("usePostCommands", "postCommands", kPostCaptureTool);
+}
+
+// The plan that holds the resource; else the first one that could. Only those that pass the test
+// count. Empty when there is none.
+template <class Test>
+std::string FindPlan(const Json::Value& plans, const std::set<std::string>& applicable_ids,
+                     const std::string& resource_id, Test is_ours) {
+    std::string candidate;
+    for (const Json::Value& plan : plans) {
+        if (!is_ours(plan)) continue;
+        const std::string id = GetPlanId(plan);
+        const std::string sources = WriteStyledJson(GetMember(GetMember(plan, "sources"), "data"));
+        if (sources.find(resource_id) != sources.npos) return id;
+        if (candidate.empty() && applicable_ids.contains(id)) candidate = id;
+    }
+    return candidate;
+}
+
+// The "data" of a document of the server; there must be some.
+HostdeckError ExtractPlanListData(const Json::Value& document, Json::Value& plans) {
+    if (!HasMember(document, "data"))
+        return {kInternalError, Format(Messages::PlanListWithoutData)};
+    plans = GetMember(document, "data");
+    return {};
+}
+
+// Seconds to the next poll: as many as the server asks for, and no more than are left.
+uint32_t GetRetryDelay(const RestResponse& response, std::chrono::nanoseconds left) {
+    const int64_t asked = std::strtol(response.GetHeader("retry-after").c_str(), nullptr, 10);
+    const int64_t most = std::max<int64_t>(left / 1s + 1, 0);
+    return std::min(asked > 0 ? asked : 2, most);
+}
+
+}  // namespace
+
+HostdeckError FindPlanForResource(const Json::Value& plans,
+                                  const std::set<std::string>& applicable_ids,
+                                  const HostdeckResource& resource, bool search_by_pre_post,
+                                  std::string& plan_id) {
+    std::string found;
+    if (!search_by_pre_post)
+        found = FindPlan(plans, applicable_ids, resource.Id, HasPanelApplication);
+    if (found.empty()) found = FindPlan(plans, applicable_ids, resource.Id, RunsCaptureTools);
+    if (found.empty()) return {kNoPlan, Format(Messages::PlanNotFound, resource.Id)};
+    plan_id = found;
+    return {};
+}
+
+HostdeckError TransportLayer::GetApplicablePlans(const HostdeckResource& resource,
+                                                 std::set<std::string>& ids) {
+    Json::Value body;
+    body["resourcesIds"].append(resource.Id);
+    TraceTextAtLevel1(u"Hostdeck: TransportLayer::GetApplicablePlans resourseId={0}", resource.Id);
+    const RestResponse response =
+        Post("api/xqv/backup/plan_draft_operations/get_applicable_plans", body);
+    if (response.IsSuccess()) {
+        for (const Json::Value& plan : response["Plans"])
+            ids.insert(ToUpperAscii(ToText(GetMember(plan, "ID"))));
+    } else {
+        Common::TraceErrorAtLevel4(
+            Error(Messages::CannotGetPlans, resource.Id, response.GetResult().Message));
+    }
+    return response.GetResult();
+}
+
+HostdeckError TransportLayer::GetProtectedResourcePlans(const HostdeckResource& resource,
+                                                        Json::Value& plans) {
+    const RestResponse listing =
+        MakeRequest(HttpMethod::Get,
+                    "api/xqv/protected_resources?resourceId=" + resource.InstanceId)
+            .Query();
+    if (!listing.IsSuccess()) return {kInternalError, Format(Messages::PlanListWithoutData)};
+    Json::Value protections;
+    const HostdeckError result = ExtractPlanListData(listing.GetJson(), protections);
+    if (result.HasError()) return result;
+    if (protections.empty()) {
+        plans = protections;
+        return {};
+    }
+
+    Json::Value found;
+    for (const Json::Value& protection : protections) {
+        if (!HasMember(protection, "planId")) continue;
+        const std::string id = ToText(GetMember(protection, "planId"));
+        const RestResponse plan =
+            MakeRequest(HttpMethod::Get, "api/xqv/backup/plans/" + id).Query();
+        if (!plan.IsSuccess()) return plan.GetResult();
+        if (HasMember(plan.GetJson(), "data"))
+            found["data"].append(GetMember(plan.GetJson(), "data"));
+    }
+    return ExtractPlanListData(found, plans);
+}
+
+HostdeckError TransportLayer::GetBackupPlansBySubscription(Json::Value& plans) {
+    const RestResponse subscription = MakeRequest(HttpMethod::Post, "api/subscriptions").Query();
+    if (!subscription.IsSuccess()) return subscription.GetResult();
+    const std::string id = ToText(subscription["id"]);
+    const std::string cookie = subscription.GetHeader("Set-Cookie");
+    const auto query = [&](RestRequest request) {
+        if (!cookie.empty()) request.SetHeader("Cookie", cookie);
+        return request.Query();
+    };
+
+    const RestResponse first =
+        query(MakeRequest(HttpMethod::Get, "api/xqv/backup/plans?subscriptionId=" + id));
+    if (!first.IsSuccess()) return first.GetResult();
+    Json::Value found = first.GetJson();
+
+    Json::Value body;
+    body["timeout"] = 2;
+    const auto end = Clock::now() + kPollingTime;
+    while (Clock::now() < end) {
+        TraceTextAtLevel1(u"Hostdeck: polling subscription");
+        const RestResponse more =
+            query(MakeRequest(HttpMethod::Post, "api/subscriptions/" + id, body));
+        if (!more.IsSuccess()) return more.GetResult();
+        if (more.GetJson().empty()) break;
+        for (const Json::Value& change : more.GetJson())
+            if (HasMember(change, "data")) found["data"].append(GetMember(change, "data"));
+        if (!Wait(GetRetryDelay(more, end - Clock::now())))  // there may be more plans
+            throw HostdeckError(kInternalError, Format(Messages::AddonExits));
+    }
+    return ExtractPlanListData(found, plans);
+}
+
+HostdeckError TransportLayer::GetBackUpPlanIdByApplicationOption(const HostdeckResource& resource,
+                                                                 std::string& plan_id,
+                                                                 bool by_protected_resource) {
+    std::set<std::string> applicable_ids;
+    GetApplicablePlans(resource, applicable_ids);  // without them, only plans that hold it count
+    Json::Value plans;
+    const HostdeckError result = by_protected_resource ? GetProtectedResourcePlans(resource, plans)
+                                                       : GetBackupPlansBySubscription(plans);
+    if (result.HasError()) return result;
+    return FindPlanForResource(plans, applicable_ids, resource, false, plan_id);
+}
+
+HostdeckError TransportLayer::GetBackupPlanArchiveNames(const HostdeckResource& resource,
+                                                        const std::string& plan_id,
+                                                        Common::String& name) {
+    Json::Value plans;
+    const HostdeckError result = GetProtectedResourcePlans(resource, plans);
+    if (result.HasError()) return result;
+    std::string found;
+    for (const Json::Value& plan : plans) {
+        if (GetPlanId(plan) != ToUpperAscii(plan_id)) continue;
+        const Json::Value& stages = GetMember(GetMember(plan, "route"), "stages");
+        found = ToText(GetMember(GetFirst(stages), "archiveName")) + ".qxfx";
+    }
+    if (found.empty()) return {kArchiveNotFound, Format(Messages::PlanArchiveNotFound)};
+    name = Common::Utf16FromUtf8(found);
+    return {};
+}
+
+}  // namespace VizOdiziv::Hostdeck

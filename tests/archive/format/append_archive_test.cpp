@@ -1,0 +1,203 @@
+#include "archive/format/append_archive.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <thread>
+
+#include "archive/format/input_archive_impl.h"
+#include "archive/format/operation.h"
+#include "core/common/exception.h"
+#include "support/folder_archive.h"
+#include "support/kill_test.h"
+#include "support/temporary_folder.h"
+
+namespace ArchiveApi {
+namespace {
+
+using std::filesystem::path;
+using Copies = std::vector<path>;  // of what the backups in an archive must hold
+
+constexpr auto kCopyAll = std::filesystem::copy_options::recursive |
+                          std::filesystem::copy_options::copy_symlinks |
+                          std::filesystem::copy_options::overwrite_existing;
+
+// An archive of a folder that changes, plain or with a password.
+class FolderArchive : public testing::TestWithParam<const char*> {
+protected:
+    FolderArchive() {
+        create_directory(tree_);
+        create_directory(archive_);
+    }
+
+    std::shared_ptr<Stream> Open(const char* file) {
+        return OpenArchiveFile(archive_ / file, GetParam());
+    }
+
+    void WriteFile(const path& name, const std::string& content) {
+        create_directories((tree_ / name).parent_path());
+        std::ofstream(tree_ / name, std::ios::binary) << content;
+    }
+
+    // Changes some of the tree, and adds what it has become to the copies.
+    void ChangeTree(int i) {
+        WriteFile("a/" + std::to_string(i), MakeNoise(100'000 * (i % 4), i));
+        WriteFile("changing", "now it is " + std::to_string(i));
+        WriteFile("growing", MakeNoise(20'000 * (i + 1), 99));
+        if (i != 1)
+            WriteFile("returning", MakeNoise(150'000, 98));
+        else
+            std::filesystem::remove(tree_ / "returning");
+        if (i == 3) std::filesystem::create_symlink("changing", tree_ / "link");
+        if (i == 5) std::filesystem::remove_all(tree_ / "a");
+        copies_.push_back(folder_.Path() / ("copy" + std::to_string(i)));
+        std::filesystem::copy(tree_, copies_.back(), kCopyAll);
+    }
+    static std::string MakeNoise(size_t size, uint32_t seed) {
+        std::string noise(size, '\0');
+        for (char& byte : noise) byte = char((seed = seed * 1664525 + 1013904223) >> 24);
+        return noise;
+    }
+
+    void Backup() {
+        AppendArchiveImpl archive(Open("metadata"), Open("data"), kFreeUnusedData);
+        archive.GetArchiveOptions().SetDeduplication(true);
+        BackupFolder(archive, tree_);
+        archive.Save();
+    }
+    void Delete(size_t first, size_t count) {
+        AppendArchiveImpl archive(Open("metadata"), Open("data"), kFreeUnusedData);
+        for (size_t i = 0; i != count; ++i) GetSlices(archive).at(first)->InvalidateItem();
+        archive.Save();
+    }
+    void Consolidate() {
+        std::filesystem::remove(archive_ / "~");
+        Common::ThrowIfError(
+            CreateConsolidateOperation(Open("metadata"), Open("data"), Open("~"), kFreeUnusedData)
+                ->Execute());
+        rename(archive_ / "~", archive_ / "metadata");
+    }
+
+    void CheckSlices(Archive& archive, const Copies& copies) {
+        const auto slices = GetSlices(archive);
+        ASSERT_EQ(slices.size(), copies.size());
+        for (size_t i = 0; i != slices.size(); ++i) {
+            const TemporaryFolder back;
+            RestoreSlice(*slices[i], back.Path());
+            const std::string command =
+                "diff -r --no-dereference " + copies[i].string() + " " + back.Path().string();
+            ASSERT_EQ(system(command.c_str()), 0);
+        }
+    }
+    size_t CountSlices() {
+        InputArchiveImpl archive(Open("metadata"), Open("data"));
+        return GetSlices(archive).size();
+    }
+    void CheckSlices(const Copies& copies) {
+        InputArchiveImpl archive(Open("metadata"), Open("data"));
+        CheckSlices(archive, copies);
+    }
+
+    TemporaryFolder folder_;
+    const path tree_ = folder_.Path() / "tree", archive_ = folder_.Path() / "archive";
+    Copies copies_;
+};
+
+INSTANTIATE_TEST_SUITE_P(Passwords, FolderArchive, testing::Values("", "secret"));
+
+TEST_P(FolderArchive, ATreeThatChangesComesBack) {
+    for (int i = 0; i != 10; ++i) {
+        ChangeTree(i);
+        Backup();
+    }
+    CheckSlices(copies_);
+    Delete(3, 4);
+    copies_.erase(copies_.begin() + 3, copies_.begin() + 7);
+    CheckSlices(copies_);
+    Consolidate();
+    CheckSlices(copies_);
+    for (int i = 10; i != 12; ++i) {
+        ChangeTree(i);
+        Backup();
+    }
+    CheckSlices(copies_);
+}
+
+TEST_P(FolderArchive, EqualBlocksAreStoredOnce) {
+    const std::string noise = MakeNoise(3 << 20, 1);
+    WriteFile("1", noise);
+    std::filesystem::copy(tree_, folder_.Path() / "first", kCopyAll);
+    Backup();
+    const uint64_t size = file_size(archive_ / "data");
+    WriteFile("2", noise);
+    WriteFile("3", noise);
+    Backup();
+    EXPECT_LT(file_size(archive_ / "data"), size + 10'000);
+    CheckSlices({folder_.Path() / "first", tree_});
+}
+
+TEST_P(FolderArchive, ReadersSeeTheArchiveAsItWasOpened) {
+    for (int i = 0; i != 2; ++i) {
+        ChangeTree(i);
+        Backup();
+    }
+    InputArchiveImpl archive(Open("metadata"), Open("data"));
+    std::vector<std::jthread> readers;
+    for (int i = 0; i != 2; ++i)
+        readers.emplace_back([&, copies = copies_](std::stop_token stop) {
+            do CheckSlices(archive, copies);
+            while (!stop.stop_requested() && !HasFailure());
+        });
+    for (int i = 2; i != 6; ++i) {
+        ChangeTree(i);
+        Backup();
+    }
+    readers.clear();
+    CheckSlices(copies_);
+}
+
+#ifndef __SANITIZE_THREAD__  // it allows no threads in a child
+TEST_P(FolderArchive, SurvivesTheDeathOfTheWriter) {
+    for (int i = 0; i != 2; ++i) {
+        ChangeTree(i);
+        ASSERT_TRUE(RunInChild([this] { Backup(); }));
+    }
+    ChangeTree(2);
+    const path before = folder_.Path() / "before";
+    std::filesystem::copy(archive_, before, kCopyAll);
+    const struct {
+        const char* name;
+        std::function<void()> work;
+        Copies copies;  // that there are after it
+    } cases[] = {
+        {"backup", [this] { Backup(); }, copies_},
+        {"deletion", [this] { Delete(0, 1), Consolidate(); }, {copies_[1]}},
+    };
+    // When tests are shuffled, each run takes other points.
+    constexpr size_t kStep = 61;
+    const size_t first_point = testing::UnitTest::GetInstance()->random_seed() % kStep;
+    for (const auto& [name, work, copies] : cases) {
+        for (const DiskFault fault : {DiskFault::KILL, DiskFault::FULL, DiskFault::POWER_CUT}) {
+            for (size_t point = first_point;; point += kStep) {
+                std::filesystem::remove_all(archive_);
+                std::filesystem::copy(before, archive_, kCopyAll);
+                const FaultyRun run = RunWithFault(fault, point, work);
+                const auto check = [&] {
+                    Copies left = {copies_[0], copies_[1]};
+                    if (run.is_successful || CountSlices() == copies.size()) left = copies;
+                    CheckSlices(left);
+                    Backup();
+                    left.push_back(copies_[2]);
+                    CheckSlices(left);
+                };
+                ASSERT_TRUE(run.was_reached ? RunInChild(check) : run.is_successful)
+                    << name << ", fault " << int(fault) << " at " << point;
+                if (!run.was_reached) break;
+            }
+        }
+    }
+}
+#endif
+
+}  // namespace
+}  // namespace ArchiveApi

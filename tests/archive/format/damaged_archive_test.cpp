@@ -1,0 +1,207 @@
+#include <gtest/gtest.h>
+
+#include <random>
+#include <set>
+
+#include "archive/format/append_archive.h"
+#include "archive/format/input_archive_impl.h"
+#include "archive/format/messages.h"
+#include "archive/format/operation.h"
+#include "core/file/memfile.h"
+#include "core/file/utils.h"
+#include "support/file_driver.h"
+
+namespace ArchiveApi {
+namespace {
+
+constexpr uint32_t kName = 1, kContent = 2;
+constexpr uint16_t kItemCount = 6;  // of a slice
+
+std::shared_ptr<Stream> OpenBytes(const std::string& bytes, uint32_t compression_level = 3) {
+    auto file = std::make_unique<Common::MemoryFile>();
+    Common::Write(*file, bytes.data(), bytes.size());
+    auto stream = OpenReadWriteStream(std::move(file));
+    stream->SetCompressionLevel(compression_level);
+    return stream;
+}
+
+struct Streams {
+    std::shared_ptr<Stream> metadata, data;
+};
+
+// An item's name tells what it must hold.
+std::string MakeContent(uint16_t name) {
+    std::string content(name * 37 % 5000, char(name));
+    for (size_t i = 0; i < content.size(); i += 3) content[i] = char(i * name >> 5);
+    return content;
+}
+
+void AddSlice(Archive& archive, uint16_t number) {
+    const auto last = archive.GetLastSubitem();
+    const auto slice = last ? archive.CreateLinkedSubitem(last->GetId()) : archive.CreateSubitem();
+    for (uint16_t name = number * kItemCount; name != (number + 1) * kItemCount; ++name) {
+        const auto item = slice->CreateSubitem();
+        item->WriteAttribute(kName, ATTRIBUTE_RESIDENT, &name, sizeof name);
+        const std::string content = MakeContent(name);
+        item->WriteAttribute(kContent, ATTRIBUTE_NONRESIDENT, content.data(), content.size());
+    }
+}
+
+// Walks as far as it gets, and notes the items that hold what they must.
+class Reader {
+public:
+    explicit Reader(const Streams& streams) {
+        Try([&] {
+            InputArchiveImpl archive(streams.metadata, streams.data);
+            ReadChildren(archive);
+        });
+    }
+
+    bool IsRefused() const { return is_refused_; }
+    bool HasSlice(uint16_t number) const {
+        const auto first = sound_items_.lower_bound(number * kItemCount);
+        return std::distance(first, sound_items_.lower_bound((number + 1) * kItemCount)) ==
+               kItemCount;
+    }
+
+private:
+    template <class Call>
+    void Try(const Call& call) {
+        try {
+            call();
+        } catch (const Common::Error& error) {
+            EXPECT_EQ(error.GetCode() >> 16, 0x17u) << std::hex << error.GetCode();
+            is_refused_ |= error.GetCode() == Messages::UnsupportedArchiveVersion.code;
+        }
+    }
+
+    void ReadChildren(Item& item) {
+        Try([&] {
+            for (const auto children = item.EnumSubitems(); children->Next();) {
+                if (!path_.insert(children->GetItemId()).second) continue;
+                Try([&] { ReadItem(*children->GetItem()); });
+                path_.erase(children->GetItemId());
+            }
+        });
+    }
+
+    void ReadItem(Item& item) {
+        uint16_t name = 0;
+        for (const auto attributes = item.EnumAttributes(ATTRIBUTE_RESIDENT); attributes->Next();)
+            if (attributes->GetId() == kName) attributes->Read(&name, sizeof name);
+        Try([&] {
+            const std::string expected = MakeContent(name);
+            std::string content(expected.size() + 1, '\0');
+            const auto attributes = item.EnumAttributes(ATTRIBUTE_NONRESIDENT);
+            while (attributes->Next()) {
+                content.resize(attributes->Read(content.data(), content.size()));
+                attributes->SetStreamToKeyPoint(0);
+                attributes->Check(0, content.data(), content.size());
+                if (content == expected) sound_items_.insert(name);
+            }
+        });
+        Try([&] { item.GetLinkedItem(); });
+        Try([&] { item.GetRootLinkedItem(); });
+        Try([&] {
+            for (const auto items = item.EnumLinkedFromItems(ITEM_ID_MAX); items->Next();)
+                items->GetItemId();
+        });
+        ReadChildren(item);
+    }
+
+    std::set<uint64_t> path_;  // a damaged tree may lead back to itself
+    std::set<uint16_t> sound_items_;
+    bool is_refused_ = false;  // as an archive of a newer format
+};
+
+// The bytes of an archive, and where each backup ended in them.
+struct Bytes {
+    explicit Bytes(uint32_t compression_level) {
+        const Streams streams{OpenBytes({}, compression_level), OpenBytes({}, compression_level)};
+        for (uint16_t number = 0; number != kSliceCount; ++number) {
+            AppendArchiveImpl archive(streams.metadata, streams.data, 0);
+            AddSlice(archive, number);
+            archive.Save();
+            metadata = ContentsOf(*streams.metadata->GetIFile());
+            data = ContentsOf(*streams.data->GetIFile());
+            metadata_ends.push_back(metadata.size());
+            data_ends.push_back(data.size());
+        }
+    }
+
+    static constexpr uint16_t kSliceCount = 4;
+    std::string metadata, data;
+    std::vector<size_t> metadata_ends, data_ends;
+};
+
+// A flipped byte, a number that lies, or a cut. Gives where: behind the first word, which tells
+// whether the file is encrypted.
+size_t Damage(std::string& bytes, std::mt19937& random) {
+    const size_t offset = 4 + random() % (bytes.size() - 4);
+    const uint64_t lies[] = {0, 1, 0xFF, 0x7FFFFFFF, ~uint64_t{0}, random() % 64, random()};
+    switch (random() % 8) {
+        case 0:
+            bytes.resize(offset);
+            break;
+        case 1:
+        case 2:
+        case 3: {
+            const uint64_t lie = lies[random() % std::size(lies)];
+            const size_t size = std::min<size_t>(bytes.size() - offset, 1 << random() % 4);
+            std::memcpy(&bytes[offset], &lie, size);
+            break;
+        }
+        default:
+            bytes[offset] ^= 1 + random() % 255;
+    }
+    return offset;
+}
+
+// When tests are shuffled, each run makes other damage.
+TEST(DamagedArchive, LosesOnlyWhatTheDamageTouches) {
+    const Bytes archives[] = {Bytes(0), Bytes(2), Bytes(3)};
+    std::mt19937 random(testing::UnitTest::GetInstance()->random_seed());
+    int hidden = 0;  // a record that lies may name an item of an earlier backup, which is rare
+    for (int i = 0; i != 1000 && !testing::Test::HasFailure(); ++i) {
+        SCOPED_TRACE(i);
+        Bytes bytes = archives[i % std::size(archives)];
+        const bool is_data = i % 4 == 0;
+        const size_t offset = Damage(is_data ? bytes.data : bytes.metadata, random);
+        const auto& ends = is_data ? bytes.data_ends : bytes.metadata_ends;
+        const uint16_t damaged = std::ranges::upper_bound(ends, offset) - ends.begin();
+
+        const Streams streams{OpenBytes(bytes.metadata), OpenBytes(bytes.data)};
+        const Reader before(streams);
+        if (before.IsRefused()) continue;
+        for (uint16_t number = 0; number != damaged; ++number) hidden += !before.HasSlice(number);
+        if (is_data) {
+            const bool is_cut = bytes.data.size() != ends.back();
+            for (uint16_t number = 0; number != Bytes::kSliceCount; ++number)
+                EXPECT_TRUE(before.HasSlice(number) || number == damaged ||
+                            (is_cut && number > damaged))
+                    << number << " and " << damaged;
+        }
+
+        constexpr int kAppendStep = 50;
+        if (i % kAppendStep != 0) continue;
+        // What can still be appended to goes on as if nothing had been.
+        try {
+            AppendArchiveImpl archive(streams.metadata, streams.data, kFreeUnusedData);
+            AddSlice(archive, Bytes::kSliceCount);
+            archive.Save();
+        } catch (const Common::Error& error) {
+            EXPECT_EQ(error.GetCode() >> 16, 0x17u) << std::hex << error.GetCode();
+            continue;
+        }
+        const Reader after(streams);
+        for (uint16_t number = 0; number != damaged; ++number)
+            EXPECT_TRUE(after.HasSlice(number) || !before.HasSlice(number)) << number;
+        EXPECT_TRUE(after.HasSlice(Bytes::kSliceCount)) << damaged;
+        for (const auto create : {CreateConsolidateOperation, CreateRepairOperation})
+            create(streams.metadata, streams.data, OpenBytes({}), 0)->Execute();
+    }
+    EXPECT_LT(hidden, 10);
+}
+
+}  // namespace
+}  // namespace ArchiveApi

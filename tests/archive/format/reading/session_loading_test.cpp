@@ -1,0 +1,386 @@
+#include "archive/format/reading/session_loading.h"
+
+#include <gtest/gtest.h>
+
+#include "archive/format/records/key_value_storage.h"
+#include "support/thrown_error.h"
+#include "support/unit_file.h"
+
+namespace ArchiveApi {
+namespace {
+
+// ---- Metadata, made by hand
+
+std::string Pack(const std::string& bytes) { return bytes; }
+template <class T>
+requires std::is_arithmetic_v<T> std::string Pack(T number) {
+    return {reinterpret_cast<const char*>(&number), sizeof number};
+}
+template <class First, class Second, class... Rest>
+std::string Pack(const First& first, const Second& second, const Rest&... rest) {
+    return Pack(first) + Pack(second, rest...);
+}
+
+using u16 = uint16_t;
+using u32 = uint32_t;
+using u64 = uint64_t;
+
+std::string Block(const std::string& data) { return Pack(u32(data.size()), data); }
+std::string Record(u16 tag, const std::string& data = {}) {
+    return Pack(tag, tag < kFirstSizedTag ? data : Block(data));
+}
+std::string End(u64 last_id, u16 tag = MD_SESSION_END) { return Record(tag, Pack(last_id)); }
+
+std::string Header(u16 version = 0x205, const std::string& options = {}) {
+    return Record(MD_SESSION_GUID, std::string(16, 'g')) +
+           Record(MD_SESSION_START, Pack(version, u64{1'700'000'000'000}, int16_t{-60}, u16{1})) +
+           Record(MD_ARCHIVE_OPTIONS, options);
+}
+
+struct TreeItem {
+    u64 id;
+    std::vector<TreeItem> children;
+};
+std::string Children(const std::vector<TreeItem>& items) {
+    std::string ids, records;
+    for (const TreeItem& item : items) {
+        ids += Pack(item.id);
+        const std::string attributes =
+            Pack(u32{1}, u32{7}, u16{3}, "abc", Block("non-resident"), u32{20}, u64{0}, u32{9});
+        records += Block(attributes + Children(item.children));
+    }
+    return Block(ids) + records;
+}
+std::string Tree(u64 anchor, const std::vector<u64>& path, const std::vector<TreeItem>& children) {
+    std::string items;
+    for (const u64 id : path) items += Pack(id, Block(Pack(u32{0}, u32{0}, ~u32{0})));
+    return Record(MD_TREE_ROOT, Pack(anchor, Block(items), Children(children)));
+}
+
+struct MetadataFile : UnitFile {
+    explicit MetadataFile(const std::vector<std::string>& units = {},
+                          CompressionType compression = COMPRESSION_ZLIB)
+        : UnitFile(128) {
+        for (const std::string& records : units)
+            offsets.push_back(Add(BLOCK_TYPE_METADATA, MakePiece(records), compression));
+    }
+    void Append(const std::vector<std::string>& units) {
+        bytes += MetadataFile(units, COMPRESSION_STORED).bytes;
+    }
+
+    std::vector<u64> offsets;  // of the first units
+};
+
+// An archive as it is opened.
+struct Opened {
+    explicit Opened(const MetadataFile& units) : file(units.bytes.data(), units.bytes.size()) {
+        manager.SetVersion(0x205);
+        result = preloader.PreloadSessions();
+        if (!preloader.GetLastSession()) return;
+        total = preloader.GetTotalSession();
+        total->CollectLinks(LINK_VERSION, links);
+    }
+
+    std::vector<u64> GetChildIds(u64 id) const {
+        std::vector<u64> ids;
+        if (const auto children = total->GetChildren(id))
+            for (ChildCursor cursor; children->Next(cursor);) ids.push_back(GetChildId(cursor));
+        return ids;
+    }
+
+    Common::buf_ifile file;
+    InputStreamManager manager{file, true, 16 << 20};
+    SessionPreloader preloader{manager};
+    std::vector<LinkRecord> links;
+    PreloadSessionResult result;
+    std::unique_ptr<InputSession> total;
+};
+
+using Ids = std::vector<u64>;
+
+// ---- Whole archives
+
+// The units of two sessions with records of every kind.
+std::vector<std::string> MakeEveryRecord() {
+    const std::string first_links =
+        Pack(Block(Pack(u64{11}, u64{3}, u64{12}, u64{4})),
+             Block(Pack(u64{3}, u64{11}, u64{4}, u64{12})), Block(Pack(u64{3}, u64{640}, u32{44})),
+             Pack(u64{4}, u32{99}));
+    const std::string other_links =
+        Pack(Block(Pack(u64{11}, u64{2}, u64{12}, u64{2})),
+             Block(Pack(u64{2}, u64{11}, u64{2}, u64{12})), Block(Pack(u64{2}, u64{0}, u32{4})));
+    const std::string no_position =
+        Pack(Block(Pack(u64{30}, u64{2})), Block(Pack(u64{2}, u64{30})), Block(""));
+    return {Header(0x205, Pack(u64{1}, u32{512}, u32{0}, u16{3})),
+            Tree(0, {}, {{10, {{11, {}}, {12, {}}}}}) + Record(200, "unknown") +
+                Record(MD_LINKS, Pack(u16{LINK_VERSION}, first_links)) +
+                Record(MD_LINKS, Pack(u16{9}, other_links)) +
+                Record(MD_UNIT_INFO, Pack(u64{4096}, u64{8192}, Block(std::string(32, 'u')))) +
+                Record(MD_KEY_VALUE_STORAGE, Pack(u32{0}, u16{3}, "abc")) +
+                Record(MD_DATA_COUNTERS, Pack(u64{1000}, u64{50})) +
+                Record(MD_DATA_END, Pack(u64{9000})) + End(12),
+            Header(0x204),
+            Record(MD_INVALIDATED_ITEMS, Pack(u64{11}, u64{13})) + Record(MD_CHECKPOINT) +
+                Record(MD_INVALIDATED_ITEMS_2, Pack(u64{20}, u32{3}, ~u64{0}, ~u32{0})) +
+                Record(MD_PARTIALLY_INVALIDATED, Pack(u64{12}, u32{2}, u32{0}, u32{7}, u32{1},
+                                                      u32{8}, u64{20}, u32{1}, u32{0}, u32{1})),
+            Record(MD_LINKS, Pack(u16{9}, no_position)) + Tree(10, {}, {{30, {}}}) +
+                Record(MD_DATA_COUNTERS, Pack(u64{1500}, u64{60})) +
+                Record(MD_DATA_END, Pack(u64{20'000})) + End(30)};
+}
+
+TEST(SessionLoading, ReadsEveryRecord) {
+    const MetadataFile file(MakeEveryRecord());
+    const u64 unit = file.offsets[1], second_links = file.offsets[4];
+    Opened archive(file);
+    const InputSession& total = *archive.total;
+    EXPECT_EQ(archive.result, SF_FINISHED);
+    EXPECT_EQ(total.GetFormatVersion(), 0x204);
+    EXPECT_EQ(total.GetLastItemId(), 30u);
+    EXPECT_EQ(archive.preloader.GetLastCompleteItemId(), 12u);
+    EXPECT_EQ(archive.GetChildIds(0), Ids{10});
+    EXPECT_EQ(archive.GetChildIds(10), Ids{30});  // those of its own record are known from there
+    EXPECT_EQ(total.GetChildren(11), nullptr);
+    ASSERT_EQ(total.GetUnitInfoSources().size(), 1u);
+    EXPECT_EQ(total.GetUnitInfoSources()[0].last_offset, 8192u);
+    EXPECT_EQ(total.GetUnitInfoSources()[0].records.size, 32u);
+    const uint8_t value[] = {'a', 'b', 'c'};
+    EXPECT_TRUE(total.GetKeyValueStorage()->Find(KeyValueStorage().Put(value)));
+
+    EXPECT_EQ(total.GetDataCounter(TYPE_DATA_NON_RESIDENT), 1500u);
+    EXPECT_EQ(total.GetDataCounter(3), 20'000u);
+    EXPECT_EQ(ThrownError([&] { total.GetDataCounter(2); }).GetCode(), 0x1703E9u);
+    archive.total->SubtractDataCounter(TYPE_DATA_SERVICE, 70);
+    EXPECT_EQ(total.GetDataCounter(TYPE_DATA_SERVICE), 0u);
+    const SliceSizes sizes = total.GetSliceSizes(13);
+    EXPECT_EQ(sizes.total, 1500u);
+    EXPECT_EQ(sizes.own, 500u);
+    EXPECT_EQ(sizes.own_in_file, 11'000u);
+    EXPECT_EQ(total.GetSliceSizes(10).own, 1000u);
+    EXPECT_EQ(total.GetSliceSizes(31).total, ~u64{0});
+
+    InvalidateItemsSupp& invalidation = archive.total->GetInvalidateSupp();
+    EXPECT_EQ(invalidation.IsItemInvalidated(11), ITEM_INVALIDATED_BEFORE_CHECKPOINT);
+    EXPECT_EQ(invalidation.IsItemInvalidated(12), ITEM_VALID);
+    EXPECT_EQ(invalidation.IsItemInvalidated(22), ITEM_INVALIDATED);
+    EXPECT_EQ(invalidation.IsItemInvalidated(23), ITEM_VALID);
+    EXPECT_EQ(invalidation.IsItemInvalidated(ITEM_ID_MAX), ITEM_INVALIDATED);
+    EXPECT_EQ(invalidation.GetAttributeCount(12, 1), 8u);
+    EXPECT_EQ(invalidation.GetAttributeCount(20, 0), std::nullopt);
+
+    ASSERT_EQ(archive.links.size(), 2u);
+    EXPECT_EQ(archive.links[0], (LinkRecord{11, 3, {}}));
+    EXPECT_EQ(archive.links[0].to_position, (UnitPosition{640, 44}));
+    EXPECT_EQ(archive.links[1].to_position, (UnitPosition{unit, 99}));
+    EXPECT_EQ(total.ResolveLink(9, unit, 12)->position, (UnitPosition{0, 4}));
+    EXPECT_EQ(total.ResolveLink(LINK_VERSION, unit, 12)->position, (UnitPosition{unit, 99}));
+    EXPECT_FALSE(total.ResolveLink(9, unit, 13));
+    EXPECT_FALSE(total.ResolveLink(9, unit - 128, 12));
+    EXPECT_FALSE(total.ResolveLink(9, second_links, 30));  // its position is unknown
+}
+
+TEST(SessionLoading, TellsHowTheLastSessionEnded) {
+    const std::string tree = Tree(0, {}, {{5, {{8, {}}}}});
+    const std::string whole = Header() + tree + End(8);
+    const std::string path = Tree(9, {5, 9}, {{20, {{21, {}}}}});
+    const struct {
+        const char* what;
+        std::vector<std::string> units;
+        PreloadSessionResult result;
+        u64 last_id;
+        Ids children_of_5;
+    } cases[] = {
+        {"nothing", {}, SF_EMPTY, 0, {}},
+        {"no start", {Record(MD_SESSION_GUID, "")}, SF_EMPTY, 0, {}},
+        {"end", {whole}, SF_FINISHED, 8, {}},
+        {"error",
+         {whole, Header() + path + End(30, MD_SESSION_END_ERROR)},
+         SF_INTERRUPTED,
+         30,
+         {9}},
+        {"synchro", {whole, Header() + path + End(30, MD_SYNCHRO)}, SF_INTERRUPTED, 30, {9}},
+        {"none", {whole, Header() + path}, SF_BROKEN, 21, {9}},
+        {"header only", {whole, Header()}, SF_BROKEN, 8, {}},
+        {"path of a whole session", {whole, Header() + path + End(30)}, SF_FINISHED, 30, {}},
+        {"in the list, too", {Header() + Tree(5, {}, {{9, {}}}) + path}, SF_BROKEN, 21, {9}},
+        {"next one", {Header() + path, whole}, SF_FINISHED, 21, {9}},
+        {"aborted", {whole, Header() + path + Record(MD_SESSION_ABORT)}, SF_FINISHED, 8, {}},
+        {"aborted before", {Header() + path + Record(MD_SESSION_ABORT), whole}, SF_FINISHED, 8, {}},
+    };
+    for (const auto& [what, units, result, last_id, children_of_5] : cases) {
+        SCOPED_TRACE(what);
+        MetadataFile file(units);
+        Opened archive(file);
+        EXPECT_EQ(archive.result, result);
+        EXPECT_EQ(archive.total != nullptr, result != SF_EMPTY);
+        if (!archive.total) continue;
+        EXPECT_EQ(archive.total->GetLastItemId(), last_id);
+        EXPECT_EQ(archive.GetChildIds(5), children_of_5);
+    }
+}
+
+TEST(SessionLoading, RecordsBehindTheEndBelongToTheLastSession) {
+    MetadataFile file({Header() + Record(MD_INVALIDATED_ITEMS, Pack(u64{3})) + End(8),
+                       Record(MD_DATA_COUNTERS, Pack(u64{5}, u64{6})) + Record(MD_CHECKPOINT)});
+    Opened archive(file);
+    EXPECT_EQ(archive.total->GetDataCounter(TYPE_DATA_SERVICE), 6u);
+    EXPECT_EQ(archive.total->GetInvalidateSupp().IsItemInvalidated(3),
+              ITEM_INVALIDATED_BEFORE_CHECKPOINT);
+}
+
+TEST(SessionLoading, TellsWhatASliceAddedToTheFile) {
+    MetadataFile file;
+    for (const auto& [id, end] : {std::pair(1, 9000), {2, 0}, {3, 12'000}})
+        file.Append({Header() + Record(MD_DATA_END, Pack(u64(end))) + End(id)});
+    const Opened archive(file);
+    EXPECT_EQ(archive.total->GetSliceSizes(1).own_in_file, 9000u);
+    EXPECT_EQ(archive.total->GetSliceSizes(2).own_in_file, 0u);
+    EXPECT_EQ(archive.total->GetSliceSizes(3).own_in_file, 3000u);
+}
+
+TEST(SessionLoading, ARecordThatCannotBeEndsTheMetadata) {
+    const std::string links = Record(MD_LINKS, Pack(u16{1}, u32{0}, u32{0}, u32{0}));
+    const std::string cases[] = {
+        End(8),
+        Tree(0, {}, {}),
+        links,
+        Header() + Header().substr(22),  // a second start
+        Header() + Record(40),
+        Header() + "x",
+        Header() + Record(MD_PARTIALLY_INVALIDATED),
+        Header() + Record(MD_PARTIALLY_INVALIDATED, Pack(u64{1}, ~u32{0})),
+        Header() + links + links,
+        Header() + Record(MD_LINKS, Pack(u16{1}, ~u32{0})),
+        Header() + Record(MD_TREE_ROOT, "short"),
+        Header() + Record(MD_TREE_ROOT, Pack(u64{1}, u32{1})),
+        Header() + Tree(7, {7, 7}, {}),
+        Header() + Tree(7, {6, 7}, {}) + Tree(7, {5, 7}, {}),
+        Header() + Tree(0, {6, 0}, {}),
+        Header() + Pack(u16{MD_INVALIDATED_ITEMS}, u32{100}, u64{1}),
+        Header() + Pack(u16{200}, ~u32{0}),
+        Header() + Pack(u16{MD_SESSION_END}, u32{1}),
+    };
+    const std::string before = Header() + Tree(0, {}, {{5, {}}}) + End(5);
+    for (const std::string& records : cases) {
+        SCOPED_TRACE(&records - cases);
+        const MetadataFile file({before, records, before});
+        const Opened archive(file);
+        EXPECT_EQ(archive.preloader.GetMetadataEnd().tail, METADATA_BROKEN);
+        EXPECT_EQ(archive.GetChildIds(0).front(), 5u);
+    }
+    const auto open = [](const std::string& records) {
+        const MetadataFile file({records});
+        return ThrownError([&] { Opened archive(file); }).GetCode();
+    };
+    EXPECT_EQ(open(End(8)), 0x1703EEu);  // nothing comes before
+    EXPECT_EQ(open(before + Header(0x305)), 0x1703F6u);
+}
+
+TEST(SessionLoading, ChecksTheOptionsOfTheFirstSession) {
+    const auto check = [](const MetadataFile& units, uint16_t schema) {
+        Common::buf_ifile file(units.bytes.data(), units.bytes.size());
+        return ThrownError([&] { CheckArchiveSchema(file, schema); }).GetCode();
+    };
+    const MetadataFile units(MakeEveryRecord());
+    Common::buf_ifile file(units.bytes.data(), units.bytes.size());
+    const auto options = CheckArchiveOptions(file);
+    EXPECT_EQ(options->GetDataPadding(), 512u);
+    EXPECT_EQ(options->GetSchemaVersion(), 3u);
+    EXPECT_EQ(options->GetArchiveVersion(), 0x205u);
+    EXPECT_TRUE(options->IsCompressedHeader());
+    EXPECT_EQ(check(units, 3), 0u);
+    EXPECT_EQ(check(units, 0), 0x1703F6u);
+    EXPECT_EQ(check(MetadataFile(), 3), 0u);
+
+    const MetadataFile no_session({Record(MD_CHECKPOINT)});
+    Common::buf_ifile other(no_session.bytes.data(), no_session.bytes.size());
+    EXPECT_EQ(ThrownError([&] { CheckArchiveOptions(other); }).GetCode(), kNoSessionError);
+    EXPECT_EQ(check(no_session, 3), 0x1703F6u);
+    EXPECT_EQ(check(no_session, 0), 0u);
+}
+
+// ---- What crashes and bad disks leave
+
+std::vector<std::string> MakeBackup(u64 id) { return {Header(), Tree(0, {}, {{id, {}}}), End(id)}; }
+
+// Appends a backup as the writer does, and reads it.
+void CheckAppend(MetadataFile& file, u64 id) {
+    {
+        const Opened archive(file);
+        const MetadataEnd end = archive.preloader.GetMetadataEnd();
+        ASSERT_NE(end.tail, METADATA_BROKEN);
+        ASSERT_EQ(end.tail == METADATA_INCOMPLETE, end.revert_count > 0);
+        ASSERT_GE(end.offset, file.bytes.size());
+        file.bytes.resize(end.offset, 1);
+        for (u32 i = 0; i < end.revert_count; ++i)
+            file.Add(BLOCK_TYPE_REVERT, MakePiece(""), COMPRESSION_STORED);
+        if (archive.result == SF_BROKEN)
+            file.Append({End(archive.total->GetLastItemId(), MD_SYNCHRO)});
+        file.Append(MakeBackup(id));
+    }
+    const Opened archive(file);
+    EXPECT_EQ(archive.result, SF_FINISHED);
+    EXPECT_EQ(archive.preloader.GetMetadataEnd().tail, METADATA_GOOD);
+    EXPECT_EQ(std::ranges::count(archive.GetChildIds(0), id), 1);
+}
+
+TEST(SessionLoading, ABackupCutAnywhereHarmsNoOther) {
+    MetadataFile whole(MakeBackup(1));
+    const u64 first_size = whole.bytes.size();
+    whole.Append(MakeBackup(2));
+    for (u64 size = first_size; size < whole.bytes.size(); ++size) {
+        SCOPED_TRACE(size);
+        MetadataFile file;
+        file.bytes = whole.bytes.substr(0, size);
+        CheckAppend(file, 3);
+        file.bytes.resize(file.bytes.size() - size % 700);  // the next one is cut as well
+        CheckAppend(file, 4);
+        EXPECT_EQ(Opened(file).GetChildIds(0).front(), 1u);
+    }
+}
+
+TEST(SessionLoading, ADamagedLastUnitHarmsNoOther) {
+    std::vector<std::string> units = MakeBackup(1);
+    units.push_back(Header());
+    const MetadataFile whole(units);
+    for (u64 offset = whole.offsets.back(); offset < whole.bytes.size(); ++offset) {
+        for (const bool is_cut_behind : {false, true}) {
+            SCOPED_TRACE(offset);
+            MetadataFile file = whole;
+            file.bytes[offset] ^= 0x55;
+            if (is_cut_behind) {
+                file.Append({MakeBackup(2)[1]});
+                file.bytes.resize(file.bytes.size() - 50);
+            }
+            CheckAppend(file, 3);
+            EXPECT_EQ(Opened(file).GetChildIds(0), (Ids{1, 3}));
+        }
+    }
+}
+
+TEST(SessionLoading, SurvivesAnyFlippedByte) {
+    std::vector<std::string> units = MakeEveryRecord();
+    units.push_back(Header() + Tree(31, {10, 31}, {{32, {{33, {}}}}}));  // no end
+    const MetadataFile whole(units, COMPRESSION_STORED);
+    for (u64 offset = 0; offset < whole.bytes.size(); ++offset) {
+        for (const char flip : {0x01, 0x7F}) {
+            SCOPED_TRACE(testing::Message() << offset << " ^ " << int(flip));
+            MetadataFile file = whole;
+            file.bytes[offset] ^= flip;
+            const Common::Error error = ThrownError([&] {
+                const Opened archive(file);
+                for (u64 id = 0; archive.total && id < 40; ++id) {
+                    archive.total->GetInvalidateSupp().IsItemInvalidated(id);
+                    archive.GetChildIds(id);
+                }
+                if (archive.preloader.GetMetadataEnd().tail != METADATA_BROKEN)
+                    CheckAppend(file, 50);
+            });
+            EXPECT_TRUE(!error || error.GetCode() == 0x1703EE || error.GetCode() == 0x1703F6)
+                << offset << ": " << std::hex << error.GetCode();
+        }
+    }
+}
+
+}  // namespace
+}  // namespace ArchiveApi

@@ -1,0 +1,137 @@
+#include "hostdeck/exchange/exchange_folder.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <fstream>
+#include <thread>
+
+#include "core/file/file_error.h"
+#include "hostdeck/settings.h"
+#include "support/temporary_folder.h"
+
+using namespace VizOdiziv::Hostdeck;
+namespace fs = std::filesystem;
+
+namespace {
+
+class ExchangeFolder : public testing::Test {
+protected:
+    ExchangeFolder() {
+        fs::create_directories(in);
+        fs::create_directories(out);
+    }
+
+    void Put(const std::string& name, const std::string& text) { std::ofstream(in / name) << text; }
+    static std::string Read(const fs::path& file) {
+        std::ostringstream text;
+        text << std::ifstream(file).rdbuf();
+        return text.str();
+    }
+
+    const TemporaryFolder folder;
+    const std::string root = folder.Path() / "container";
+    const fs::path in = root + kExchangeInFolder, out = root + kExchangeOutFolder;
+    const fs::path outside = folder.Path() / "outside";
+};
+
+}  // namespace
+
+TEST_F(ExchangeFolder, TakesARequestAndPutsTheAnswerBeside) {
+    Put("a", "question");
+    const auto request = TakeRequest(root, "a");
+    ASSERT_TRUE(request);
+    EXPECT_EQ(request->text, "question");
+    EXPECT_EQ(ListRequests(root, 10, false), std::vector<std::string>{"a"});
+    MarkRequestAsBegun(root, "a", *request);
+    EXPECT_TRUE(ListRequests(root, 10, false).empty());
+    EXPECT_TRUE(fs::exists(in / "a"));
+
+    WriteAnswer(root, "a", *request, "answer");
+    EXPECT_EQ(Read(out / "a"), "answer");
+    EXPECT_TRUE(fs::is_empty(in));
+    EXPECT_EQ(std::distance(fs::directory_iterator(out), {}), 1);
+    EXPECT_FALSE(TakeRequest(root, "a"));
+
+    // What has come meanwhile under the same name is another request.
+    Put("b", "first");
+    const auto first = TakeRequest(root, "b");
+    Put("new", "second");
+    fs::rename(in / "new", in / "b");
+    WriteAnswer(root, "b", *first, "answer");
+    EXPECT_EQ(TakeRequest(root, "b")->text, "second");
+}
+
+TEST_F(ExchangeFolder, LetsAPanelUseANameAgainOnceItIsAnswered) {
+    int lost = 0;
+    for (int i = 0; i < 300; ++i) {
+        Put("a", "first");
+        Put("new", "second");
+        const auto first = TakeRequest(root, "a");
+        std::thread panel([&] {
+            while (access((out / "a").c_str(), F_OK) != 0) continue;
+            fs::rename(in / "new", in / "a");
+        });
+        WriteAnswer(root, "a", *first, "answer");
+        panel.join();
+        lost += !fs::exists(in / "a");
+        fs::remove(out / "a");
+    }
+    EXPECT_EQ(lost, 0);
+}
+
+TEST_F(ExchangeFolder, DeletesWhatNobodyWaitsFor) {
+    for (const char* name : {"old", "begun", "new"}) Put(name, "x");
+    fs::last_write_time(in / "old", fs::file_time_type::clock::now() - std::chrono::seconds(130));
+    MarkRequestAsBegun(root, "begun", *TakeRequest(root, "begun"));
+    fs::create_directory(in / "folder");
+    EXPECT_EQ(ListRequests(root, 10, true), std::vector<std::string>{"new"});
+    EXPECT_EQ(std::distance(fs::directory_iterator(in), {}), 2);
+}
+
+TEST_F(ExchangeFolder, IsNeitherHeldUpNorFloodedByWhatIsNoRequest) {
+    mkfifo((in / "fifo").c_str(), 0600);
+    Put("large", "");
+    fs::resize_file(in / "large", 1 << 30);
+    fs::create_symlink("/etc/passwd", in / "link");
+    for (const char* name : {"fifo", "large", "link"}) {
+        const auto request = TakeRequest(root, name);
+        ASSERT_TRUE(request) << name;
+        EXPECT_EQ(request->text, "") << name;
+        WriteAnswer(root, name, *request, "no");
+    }
+    EXPECT_TRUE(fs::is_empty(in));
+    EXPECT_TRUE(fs::exists("/etc/passwd"));
+}
+
+// A customer can put links wherever he likes in his container. They lead to its own files.
+TEST_F(ExchangeFolder, StaysInTheContainerWhateverLinksSay) {
+    fs::create_directory(outside);
+    std::ofstream(outside / "a") << "secret";
+    fs::remove_all(in);
+    fs::remove_all(out);
+    fs::create_symlink(outside, in);
+    fs::create_symlink("../../../../../../../" + outside.string(), out);
+    EXPECT_THROW(TakeRequest(root, "a"), Common::Error);
+    EXPECT_THROW(ListRequests(root, 10, true), Common::Error);
+    EXPECT_THROW(WriteAnswer(root, "a", {}, "answer"), Common::Error);
+
+    fs::create_directories(root + outside.string());  // there the links lead
+    EXPECT_FALSE(TakeRequest(root, "a"));
+    std::ofstream(root + outside.string() + "/a") << "his own";
+    const auto request = TakeRequest(root, "a");
+    EXPECT_EQ(request->text, "his own");
+    WriteAnswer(root, "a", *request, "answer");
+    EXPECT_EQ(Read(root + outside.string() + "/a"), "answer");
+    EXPECT_EQ(Read(outside / "a"), "secret");
+
+    // An answer replaces a link instead of following it.
+    fs::remove(out);
+    fs::create_directory(out);
+    fs::create_symlink(outside / "a", out / "b");
+    Put("b", "x");
+    WriteAnswer(root, "b", *TakeRequest(root, "b"), "answer");
+    EXPECT_FALSE(fs::is_symlink(out / "b"));
+    EXPECT_EQ(Read(outside / "a"), "secret");
+}

@@ -1,0 +1,175 @@
+#include "hostdeck/exchange/task_manager.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <set>
+#include <thread>
+
+#include "hostdeck/exchange/exchange_folder.h"
+#include "hostdeck/settings.h"
+#include "support/temporary_folder.h"
+
+using namespace VizOdiziv::Hostdeck;
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+TEST(RequestList, LetsRootsTakeTurns) {
+    RequestList requests;
+    for (const char* name : {"1", "2", "3"}) {
+        requests.Add("/a", name);
+        requests.Add("/b", name);
+        requests.Add("/a", name);
+    }
+    std::string order;
+    std::vector<Request> taken;
+    while (const auto request = requests.Take()) {
+        order += request->root + request->name;
+        taken.push_back(*request);
+    }
+    EXPECT_EQ(order, "/a1/b1/a2/b2") << "two of each container at once";
+
+    requests.Add("/a", "1");  // comes again while it is at work
+    requests.Finish(taken[0]);
+    EXPECT_EQ(requests.Take()->name, "3");
+    requests.Finish(taken[2]);
+    EXPECT_EQ(requests.Take()->name, "1");
+    requests.Close();
+    requests.Finish(taken[1]);
+    EXPECT_FALSE(requests.Take());
+}
+
+TEST(RequestList, AsksForAScanOnceAFullListIsEmpty) {
+    RequestList requests;
+    for (size_t i = 0; i <= RequestList::kCapacity; ++i) requests.Add("/", std::to_string(i));
+    size_t count = 0;
+    for (; const auto request = requests.Take(); ++count) {
+        EXPECT_EQ(requests.TakeRootToScan().has_value(), count + 1 == RequestList::kCapacity);
+        requests.Finish(*request);
+    }
+    EXPECT_EQ(count, RequestList::kCapacity);
+}
+
+namespace {
+
+// Answers everything with the id of the request, and counts.
+class Panel : public HostdeckHandler {
+public:
+    void Answer(const JsonRpcRequest& request, const HostdeckResource& resource,
+                JsonRpcResponse& response) {
+        ++calls;
+        response.SetUrl(resource.Name + ":" + std::to_string(request.GetId()));
+    }
+#define ANSWER(Method)                                                                             \
+    void Method(const JsonRpcRequest& a, const HostdeckResource& b, JsonRpcResponse& c) override { \
+        Answer(a, b, c);                                                                           \
+    }
+    ANSWER(GetRecoveryPoints)
+    ANSWER(Mount)
+    ANSWER(UMount)
+    ANSWER(UmountAll) ANSWER(Recover) ANSWER(GetPermissions) ANSWER(RunBackup) ANSWER(GetBackupInfo)
+        ANSWER(GetBackupProgress) ANSWER(GetBackupPlanInfo) ANSWER(ConfigureBackup)
+            ANSWER(GetCloudArchivesTotalSize) ANSWER(GetBackupConsoleSsoUrl)
+                ANSWER(GetCloudGroupInfo) ANSWER(GetCloudUserInfo) ANSWER(SetCloudUserInfo)
+                    ANSWER(GetPanelMetaData) ANSWER(EditBackupPlan)
+#undef ANSWER
+
+                        std::atomic<int> calls = 0;
+};
+
+// A machine with containers, whose tools are scripts.
+class Containers : public testing::Test {
+protected:
+    Containers() {
+        const fs::path tools = folder.Path() / "tools";
+        fs::create_directory(tools);
+        std::string roots, listing = "ENVID UUID\n";
+        for (const char* name : {"101", "102"}) {
+            const std::string root = folder.Path() / name;
+            fs::create_directories(root + kExchangeInFolder);
+            fs::create_directories(root + kExchangeOutFolder);
+            roots += root + "\n";
+            listing += std::string("  ") + name + " {" + name + "ab}\n";
+        }
+        AddTool("vzlist", "cat <<E\nROOT\n" + roots + "E\n");
+        AddTool("prlctl", "case $1 in --version) echo prlctl version 7;; *) cat <<E\n" + listing +
+                              "E\n;; esac\n");
+        setenv("PATH", (tools.string() + ":" + path).c_str(), 1);
+    }
+    ~Containers() override { setenv("PATH", path.c_str(), 1); }
+
+    void AddTool(const char* name, const std::string& script) {
+        const fs::path file = folder.Path() / "tools" / name;
+        std::ofstream(file) << "#!/bin/sh\n" << script;
+        fs::permissions(file, fs::perms::owner_all);
+    }
+
+    fs::path In(const char* container) {
+        return (folder.Path() / container).string() + kExchangeInFolder;
+    }
+    fs::path Out(const char* container) {
+        return (folder.Path() / container).string() + kExchangeOutFolder;
+    }
+    void Ask(const char* container, const std::string& name, const std::string& text) {
+        const fs::path written = (folder.Path() / container) / name;
+        std::ofstream(written) << text;
+        fs::rename(written, In(container) / name);
+    }
+    std::string WaitForAnswer(const char* container, const std::string& name) {
+        const fs::path answer = Out(container) / name;
+        for (int i = 0; i < 2000 && !fs::exists(answer); ++i) std::this_thread::sleep_for(10ms);
+        std::ostringstream text;
+        text << std::ifstream(answer).rdbuf();
+        return text.str();
+    }
+
+    const std::string path = getenv("PATH");
+    const TemporaryFolder folder;
+    Panel panel;
+};
+
+std::string Question(int id) {
+    return "{\"id\":" + std::to_string(id) + ",\"method\":\"unmountAll\",\"params\":{}}";
+}
+
+}  // namespace
+
+TEST_F(Containers, AreWatchedFromWhenTheyStart) {
+    RequestList requests;
+    FileObserver observer(true, requests);
+    fs::rename(folder.Path() / "102", folder.Path() / "stopped");
+    observer.Update();
+    fs::rename(folder.Path() / "stopped", folder.Path() / "102");
+    Ask("101", "a", "");
+    Ask("102", "b", "");  // nobody watches yet
+    observer.Update();
+    observer.ReadEvents();
+    EXPECT_EQ(requests.Take()->name, "a");
+    EXPECT_EQ(requests.Take()->name, "b");
+    EXPECT_FALSE(requests.Take());
+}
+
+TEST_F(Containers, AreServed) {
+    Ask("101", "before", Question(1));
+    TaskManager manager(panel);
+    ASSERT_TRUE(manager.Start());
+    EXPECT_EQ(WaitForAnswer("101", "before"),
+              "{\"id\":1,\"jsonrpc\":\"2.0\",\"result\":{\"url\":\"101:1\"}}\n");
+    Ask("102", "after", Question(2));
+    EXPECT_NE(WaitForAnswer("102", "after").find("102:2"), std::string::npos);
+    Ask("101", "user", R"({"id":3,"method":"getCloudUserInfo","params":{}})");
+    EXPECT_NE(WaitForAnswer("101", "user").find("GETCLOUDUSERINFO forbidden for containers"),
+              std::string::npos);
+    Ask("101", "instance", R"({"id":3,"method":"getInstanceInfo","params":{}})");
+    EXPECT_NE(WaitForAnswer("101", "instance").find("{\"id\":\"101AB\"}"), std::string::npos);
+    Ask("101", "rubbish", "{");
+    EXPECT_NE(WaitForAnswer("101", "rubbish").find("-32700"), std::string::npos);
+    EXPECT_EQ(panel.calls, 2);
+
+    // A request without an id that could be answered stays, and the next ones are served.
+    Ask("101", "no id", R"({"id":"x","method":"unmountAll","params":{}})");
+    Ask("101", "next", Question(4));
+    EXPECT_NE(WaitForAnswer("101", "next").find("101:4"), std::string::npos);
+    EXPECT_TRUE(fs::exists(In("101") / "no id"));
+    EXPECT_TRUE(ListRequests(folder.Path() / "101", 10, false).empty()) << "it is not tried again";
+}

@@ -1,0 +1,22 @@
+#include "io/files/file_system_items.h"
+
+#include "core/file/posix_folder.h"
+#include "support/thrown_error.h"
+
+namespace FileSystem {
+namespace {
+
+class TreeItems : public Common::PosixFolder {};
+
+TEST_F(TreeItems, EndWithTheErrorOfAnIncompleteWalk) {
+    Shell("touch a");
+    const auto items = CreateRecursiveItemIterator(dir_->OpenDir(u"."));
+    items->Next();
+    EXPECT_NE(dynamic_cast<RegularFile*>(items->GetCurrent().get()), nullptr);
+    Common::BreakListings(path_);
+    EXPECT_TRUE(ThrownError([&] { items->Next(); }));
+    EXPECT_FALSE(items->IsValid());
+}
+
+}  // namespace
+}  // namespace FileSystem
