@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/common/guid.h"
 #include "core/file/file.h"
 
 // The requests that the layers of a backup stream send down to each other. A file that does not
@@ -71,6 +72,19 @@ struct GvinIoctlRequest : Common::IoctlRequest {
     uint64_t volume_size = 0;            // out
     uint64_t query_offset = kNoOffset;   // in
     uint32_t volume_number = kNoNumber;  // in and out
+};
+
+// Asks for the number of volumes.
+struct GvcnIoctlRequest : Common::IoctlRequest {
+    GvcnIoctlRequest() : IoctlRequest("GVCN") {}
+    uint32_t count = 0;  // out
+};
+
+// Says which backup is about to be written, and which one it continues: the null GUID for none.
+struct PtnfIoctlRequest : Common::IoctlRequest {
+    PtnfIoctlRequest(const Common::Guid& backup, const Common::Guid& ancestor)
+        : IoctlRequest("PTNF"), backup_id(backup), ancestor_id(ancestor) {}
+    Common::Guid backup_id, ancestor_id;
 };
 
 // Asks for the volume that holds the current position.

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "core/text/utf16.h"
+#include "tasks/canceller.h"
+
+namespace Backup::Impl {
+class ArchiveData;
+}
+
+namespace VizOdiziv {
+
+enum ArchiveLockKind : uint32_t {
+    LOCK_RELEASE = 0,
+    LOCK_READ = 1,       // beside others that read, and one that writes
+    LOCK_WRITE = 2,      // one alone, beside those that read
+    LOCK_EXCLUSIVE = 3,  // beside nobody
+};
+
+// The lock of one archive, between all processes and sessions that use it. It is released when the
+// object goes. Who asks for another kind gives up the one that he holds first, so after a refusal
+// he holds none.
+class ArchiveLock {
+public:
+    virtual void Lock(uint32_t kind) = 0;     // waits
+    virtual bool TryLock(uint32_t kind) = 0;  // false: others hold it
+    virtual ~ArchiveLock() = default;
+};
+
+// Makes locks that are not taken yet.
+class AppArchiveLockFactory {
+public:
+    virtual std::unique_ptr<ArchiveLock> CreateLock(const Common::String& archive_name) = 0;
+    virtual std::unique_ptr<ArchiveLock> CreateLock(
+        const std::shared_ptr<Backup::Impl::ArchiveData>& archive_data) = 0;
+    virtual ~AppArchiveLockFactory() = default;
+};
+
+// Locks that always succeed.
+std::shared_ptr<AppArchiveLockFactory> CreateArchiveNullLockFactory();
+
+// Waits by trying the lock beneath again and again, until it is cancelled.
+std::shared_ptr<ArchiveLock> CreateArchiveSpinLock(std::shared_ptr<ArchiveLock> lock,
+                                                   std::shared_ptr<Canceller> canceller,
+                                                   uint32_t interval_ms);
+
+}  // namespace VizOdiziv

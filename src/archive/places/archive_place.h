@@ -1,0 +1,216 @@
+#pragma once
+
+#include <map>
+#include <optional>
+
+#include "agent/archive_manager.h"
+#include "agent/backup_location.h"
+#include "core/common/guid.h"
+#include "core/threads/mutex.h"
+#include "tasks/canceller.h"
+
+namespace VizOdiziv {
+
+class BackupsAccessor;
+class TapeSliceEnumerator;
+struct ArchiveOpenParameters;
+
+// How an archive is opened: one of these, and perhaps the flag.
+enum ArchiveOpenMode : uint32_t {
+    MODE_READ = 0,
+    MODE_APPEND = 1,          // adds a backup; a missing archive is created
+    MODE_MODIFY = 2,          // changes an archive without adding a backup
+    MODE_APPEND_NEW = 3,      // MODE_APPEND; on tape the archive begins anew
+    MODE_APPEND_CHANGES = 4,  // MODE_APPEND; items may refer to those of earlier backups
+    MODE_FLAG_NEW_FORMAT = 0x80000000,
+};
+
+constexpr uint32_t GetBaseMode(uint32_t mode) { return mode & ~MODE_FLAG_NEW_FORMAT; }
+constexpr bool IsReadMode(uint32_t mode) { return GetBaseMode(mode) == MODE_READ; }
+constexpr bool IsCreateMode(uint32_t mode) { return GetBaseMode(mode) == MODE_MODIFY; }
+constexpr bool IsOpenMode3(uint32_t mode) { return GetBaseMode(mode) == MODE_APPEND_NEW; }
+constexpr bool IsAppendMode(uint32_t mode) {
+    const uint32_t base = GetBaseMode(mode);
+    return base == MODE_APPEND || base == MODE_APPEND_NEW || base == MODE_APPEND_CHANGES;
+}
+constexpr bool HasOpenModeFlag(uint32_t mode) { return mode & MODE_FLAG_NEW_FORMAT; }
+
+// How a stream is opened. For writing, one of the formats.
+enum StreamOpenFlags : uint32_t {
+    STREAM_OLD_FORMAT = 1,
+    STREAM_FOLDER_ARCHIVE = 2,
+    STREAM_CACHED = 4,
+    STREAM_NEW_FORMAT = 8,
+};
+
+// Tells the users of an archive whether what they read of it still holds: a writer may have deleted
+// streams since. The places whose streams nobody deletes behind a reader have one that always says
+// so.
+class DeletionCoordinator {
+public:
+    virtual void CheckStreamVersion() {}
+    virtual bool IsMetadataUpdateRequired() { return false; }  // as the last check found
+    virtual void StartDeletion() {}                            // before the first stream is deleted
+    virtual void StartMetadataUpdate() {}  // before the metadata is saved that knows of it
+    virtual ~DeletionCoordinator() = default;
+};
+
+// One archive in one location, as a set of named streams and a few named properties. It is locked
+// for as long as the place exists.
+//
+// What was written exists once Commit has saved it; Close without it leaves the archive as it was.
+// A place that was opened for reading throws 0x15E0006 for every change, and what a kind of place
+// doesn't offer throws 0x15D0016. One thread at a time, unless it is wrapped for several.
+class ArchivePlace {
+public:
+    virtual Common::String GetUri() = 0;
+
+    // The folder whose files the streams are, or null.
+    virtual std::shared_ptr<Common::rio_dir> GetLocationDirectory() = 0;
+
+    virtual std::shared_ptr<Common::ri_file> OpenForRead(const Common::String& name,
+                                                         uint32_t flags) = 0;
+
+    // A new stream. An old one of that name is gone once the new one is flushed and committed.
+    virtual std::shared_ptr<Common::rio_file> OpenForWrite(const Common::String& name,
+                                                           uint32_t flags) = 0;
+
+    // An existing stream, to go on at its end.
+    virtual std::shared_ptr<Common::rio_file> OpenForReadWrite(const Common::String& name,
+                                                               uint32_t flags) = 0;
+
+    virtual void Rename(const Common::String& from, const Common::String& to) = 0;
+    virtual Common::Error CheckDataIntegrity(
+        const Common::String& name) = 0;  // success: it is whole
+    virtual bool DoesExist(const Common::String& name) = 0;
+    virtual void Delete(const Common::String& name) = 0;
+
+    // True: the storages' own data is deleted with the archive, too.
+    virtual bool DeleteAll() = 0;
+
+    virtual uint64_t GetSize() = 0;
+    virtual uint64_t GetSize(const Common::String& name) = 0;
+
+    virtual std::shared_ptr<BackupsAccessor> GetBackupsAccessor() = 0;
+    virtual std::shared_ptr<DeletionCoordinator> GetDeletionCoordinator() = 0;
+    virtual std::shared_ptr<TapeSliceEnumerator> GetTapeSliceEnumerator() = 0;
+
+    virtual void SetStorageProperty(const Common::String& name, const Common::String& value) = 0;
+    virtual std::optional<Common::String> FindStorageProperty(const Common::String& name) = 0;
+    virtual void RemoveStorageProperty(const Common::String& name) = 0;
+
+    // Once. With an id the archive has a new backup; without `save` nothing is written.
+    virtual void Commit(const std::optional<Common::Guid>& backup_id, bool save) = 0;
+
+    virtual void Close() = 0;  // after Commit or without it; releases the archive
+
+    // What the location says of itself.
+    virtual std::shared_ptr<Backup::LocationTraits> GetLocationTraits() { return nullptr; }
+    virtual bool IsCloudOrTapeLocation() { return false; }
+    virtual bool GetLocationOptionFlag() { return false; }
+    virtual uint64_t GetLocationOptionValue() { return 0; }
+
+    virtual ~ArchivePlace() = default;
+};
+
+// The base of places that keep their properties only while they are open. Any thread may use these.
+class SimpleArchivePlaceBase : public ArchivePlace {
+public:
+    explicit SimpleArchivePlaceBase(std::map<Common::String, Common::String> properties = {})
+        : properties_(std::move(properties)) {}
+
+    void SetStorageProperty(const Common::String& name, const Common::String& value) override;
+    std::optional<Common::String> FindStorageProperty(const Common::String& name) override;
+    void RemoveStorageProperty(const Common::String& name) override;
+
+private:
+    Common::Mutex mutex_;
+    std::map<Common::String, Common::String> properties_;
+};
+
+// The base of places that change some operations of another one.
+class ArchivePlaceDelegate : public ArchivePlace {
+public:
+    explicit ArchivePlaceDelegate(std::shared_ptr<ArchivePlace> place) : place_(std::move(place)) {}
+
+    // The place beneath, for those who look for the innermost one.
+    const std::shared_ptr<ArchivePlace>& GetDelegatee() const { return place_; }
+
+    Common::String GetUri() override { return place_->GetUri(); }
+    std::shared_ptr<Common::rio_dir> GetLocationDirectory() override {
+        return place_->GetLocationDirectory();
+    }
+    std::shared_ptr<Common::ri_file> OpenForRead(const Common::String& name,
+                                                 uint32_t flags) override {
+        return place_->OpenForRead(name, flags);
+    }
+    std::shared_ptr<Common::rio_file> OpenForWrite(const Common::String& name,
+                                                   uint32_t flags) override {
+        return place_->OpenForWrite(name, flags);
+    }
+    std::shared_ptr<Common::rio_file> OpenForReadWrite(const Common::String& name,
+                                                       uint32_t flags) override {
+        return place_->OpenForReadWrite(name, flags);
+    }
+    void Rename(const Common::String& from, const Common::String& to) override {
+        place_->Rename(from, to);
+    }
+    Common::Error CheckDataIntegrity(const Common::String& name) override {
+        return place_->CheckDataIntegrity(name);
+    }
+    bool DoesExist(const Common::String& name) override { return place_->DoesExist(name); }
+    void Delete(const Common::String& name) override { place_->Delete(name); }
+    bool DeleteAll() override { return place_->DeleteAll(); }
+    uint64_t GetSize() override { return place_->GetSize(); }
+    uint64_t GetSize(const Common::String& name) override { return place_->GetSize(name); }
+    std::shared_ptr<BackupsAccessor> GetBackupsAccessor() override {
+        return place_->GetBackupsAccessor();
+    }
+    std::shared_ptr<DeletionCoordinator> GetDeletionCoordinator() override {
+        return place_->GetDeletionCoordinator();
+    }
+    std::shared_ptr<TapeSliceEnumerator> GetTapeSliceEnumerator() override {
+        return place_->GetTapeSliceEnumerator();
+    }
+    void SetStorageProperty(const Common::String& name, const Common::String& value) override {
+        place_->SetStorageProperty(name, value);
+    }
+    std::optional<Common::String> FindStorageProperty(const Common::String& name) override {
+        return place_->FindStorageProperty(name);
+    }
+    void RemoveStorageProperty(const Common::String& name) override {
+        place_->RemoveStorageProperty(name);
+    }
+    void Commit(const std::optional<Common::Guid>& backup_id, bool save) override {
+        place_->Commit(backup_id, save);
+    }
+    void Close() override { place_->Close(); }
+    std::shared_ptr<Backup::LocationTraits> GetLocationTraits() override {
+        return place_->GetLocationTraits();
+    }
+    bool IsCloudOrTapeLocation() override { return place_->IsCloudOrTapeLocation(); }
+    bool GetLocationOptionFlag() override { return place_->GetLocationOptionFlag(); }
+    uint64_t GetLocationOptionValue() override { return place_->GetLocationOptionValue(); }
+
+protected:
+    const std::shared_ptr<ArchivePlace> place_;
+};
+
+// Opens archives in one location. The place comes back locked, after a wait that the canceller can
+// end. The deleter removes backups when the location asks for it.
+class ArchivePlaceAccessor {
+public:
+    virtual std::unique_ptr<ArchivePlace> Open(
+        const Common::String& name, uint32_t mode, const ArchiveOpenParameters& parameters,
+        const std::shared_ptr<Canceller>& canceller,
+        const std::shared_ptr<ArchiveManagement::RealArchiveDeleter>& deleter) = 0;
+    virtual ~ArchivePlaceAccessor() = default;
+};
+
+class ArchivePlaceAccessorFactory {
+public:
+    virtual std::unique_ptr<ArchivePlaceAccessor> CreateAccessor() = 0;
+    virtual ~ArchivePlaceAccessorFactory() = default;
+};
+
+}  // namespace VizOdiziv

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <set>
+
+#include "agent/backup_location.h"
+#include "io/data_enumerator.h"
+
+// The files in which an archive lies, whatever they lie on.
+namespace VizOdiziv {
+
+// One file, or several that read as one where the archive is cut into volumes.
+class BackupStream {
+public:
+    virtual std::shared_ptr<Common::ri_file> OpenForRead() = 0;
+
+    // Stands at the end: what is written is appended.
+    virtual std::shared_ptr<Common::rio_file> OpenForWrite() = 0;
+
+    virtual uint64_t GetIdentifier() = 0;  // the same for as long as the stream exists
+    virtual Common::String GetName() = 0;  // that of the file
+    virtual uint64_t GetSize() = 0;        // of all copies, where there are several
+    virtual void DeleteVolumes(const std::set<uint32_t>& volumes) = 0;  // counted from 0
+
+    virtual ~BackupStream() = default;
+};
+
+// The streams of one location. Calls with the name of a stream that does not exist throw 0x40011.
+class BackupStreamAccessor {
+public:
+    // What CreateStream makes.
+    enum CreationMode : uint32_t { OLD_FORMAT = 0, FOLDER_ARCHIVE = 1, NEW_FORMAT = 2 };
+
+    // The mode is 0, or 1 for the copy that the location itself may know under another name.
+    virtual std::unique_ptr<BackupStream> OpenStream(const Common::String& name, uint32_t mode) = 0;
+
+    // A new stream, or the old one emptied. `real_name` receives the name that it got.
+    virtual std::shared_ptr<Common::rio_file> CreateStream(const Common::String& name,
+                                                           uint32_t mode,
+                                                           Common::String& real_name) = 0;
+
+    virtual bool DoesStreamExist(const Common::String& name) = 0;
+    virtual void DeleteStream(const Common::String& name) = 0;
+    virtual void RenameStream(const Common::String& from, const Common::String& to) = 0;
+    virtual std::shared_ptr<DataEnumerator<std::shared_ptr<BackupStream>>> EnumStreams() = 0;
+    virtual Common::String GetUri() = 0;
+
+    // Null where the streams are not files of a folder.
+    virtual std::shared_ptr<Common::rio_dir> GetLocationDirectory() = 0;
+
+    virtual ~BackupStreamAccessor() = default;
+};
+
+}  // namespace VizOdiziv

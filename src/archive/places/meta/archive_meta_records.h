@@ -1,0 +1,39 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "core/common/guid.h"
+#include "core/text/utf16.h"
+
+// What an archive stores about itself.
+namespace VizOdiziv {
+
+struct ArchiveStreamMetaEntry {
+    Common::String Name;
+    Common::String RealName;  // of the file that has the stream's bytes
+    uint64_t Identifier = 0;  // of that file
+    uint64_t Offset = 0;      // in the file
+    uint64_t Size = 0;
+};
+
+// A backup, as far as it lies in the archive-data stream.
+struct ArchiveSessionMetaEntry {
+    Common::Guid Id;
+    uint64_t DataSize = 0;
+    uint64_t StartOffset = 0;
+    uint64_t Extent = 0;  // up to where the next one starts; 0 for the last one
+};
+
+struct RawArchiveMeta {
+    Common::Guid ArchiveId;
+    std::vector<ArchiveStreamMetaEntry> Streams;
+    std::vector<ArchiveStreamMetaEntry> DeletedStreams;  // whose files are still to be removed
+    std::vector<ArchiveSessionMetaEntry> Sessions;
+    std::map<Common::String, Common::String> StorageProperties;
+    Common::Guid MetadataUpdateId;  // must be that of the generation stream, or streams are missing
+};
+
+}  // namespace VizOdiziv

@@ -1,0 +1,227 @@
+#include "archive/places/meta/archive_streams.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "archive/places/messages.h"
+#include "archive/places/meta/archive_meta.h"
+#include "archive/places/meta/stream_with_footer.h"
+#include "core/common/exception.h"
+#include "core/file/checked_operations.h"
+#include "core/file/file_checks.h"
+#include "io/files/copy_file.h"
+#include "io/files/crc32_file.h"
+#include "io/files/limited_ri_file.h"
+
+namespace VizOdiziv {
+namespace {
+
+using Common::Error;
+using Common::ri_file;
+using Common::rio_file;
+using Serialization::FlatDeserializer;
+
+constexpr std::string_view kSignature = "APP2";
+constexpr std::string_view kFlatSignature = "\xA5\x76\xFE\xA8";
+constexpr uint32_t kOldestVersion = 2;
+constexpr uint32_t kFrames = 3;  // for the layers below: no data follows, but what frames it
+constexpr size_t kLongestDescription = 4096;
+constexpr size_t kLongestEnd = kLongestDescription + sizeof(uint64_t) + kSignature.size();
+
+uint32_t ComputeHeaderCrc(const StreamDescription& description) {
+    uint32_t crc = 0;
+    const auto add = [&](const void* data, size_t size) {
+        crc = UpdateCrc32Large(crc, data, size);
+    };
+    const auto add_value = [&](const auto& value) { add(&value, sizeof value); };
+    add_value(description.Version);
+    add_value(description.Kind);
+    if (!description.Name.empty())  // without a buffer zlib would start anew
+        add(description.Name.data(), description.Name.size() * sizeof(char16_t));
+    add_value(description.ArchiveId);
+    add_value(description.DataSize);
+    add_value(description.DataCrc);
+    if (description.Version > 3) add_value(description.ArchiveVersion);
+    return crc;
+}
+
+[[noreturn]] void ThrowCorrupted(Common::ErrorText reason, Common::Here here = {}) {
+    throw Error(Common::RaisedText(Messages::FileCorrupted, here)).AddReason(Error(reason));
+}
+
+void CheckStreamVersion(const StreamDescription& description, Common::Here here = {}) {
+    const auto fail = [&](Common::ErrorText text, auto... arguments) {
+        throw Error(Common::RaisedText(text, here), arguments...);
+    };
+    if (description.Version < kOldestVersion) fail(Messages::ArchiveTooOld);
+    if (description.Version > kStreamDescriptionVersion) fail(Messages::ArchiveTooNew);
+    if (description.Version > 3 && description.ArchiveVersion > kArchiveVersion)
+        fail(Messages::ArchiveVersionNotSupported, description.ArchiveVersion);
+}
+
+StreamDescription ReadDescription(FlatDeserializer& from, uint64_t payload_size) {
+    StreamDescription description;
+    Serialization::ReadFields(from, description);
+    const uint32_t version = description.Version, content_version = from.GetContentVersion();
+    if (content_version <= 3) description.ArchiveVersion = version == 3 ? 2 : 1;
+
+    // The oldest descriptions have a content version of their own, and no CRCs.
+    if (version < 2 || content_version != (version == 2 ? 1 : version))
+        ThrowCorrupted(Messages::StreamHeaderInvalid);
+    CheckStreamVersion(description);
+    if (version > 2 && description.HeaderCrc != ComputeHeaderCrc(description))
+        ThrowCorrupted(Messages::StreamHeaderInvalid);
+    if (description.DataSize > payload_size) ThrowCorrupted(Messages::StreamHeaderInvalid);
+    return description;
+}
+
+// The end that the bytes, which begin at `start` in their file, end with.
+std::optional<StreamEnd> ReadStreamEnd(std::string_view bytes, uint64_t start) {
+    const uint64_t end = start + bytes.size();
+    bytes.remove_suffix(kSignature.size());
+    uint64_t length = 0;
+    if (bytes.size() < sizeof length) return {};
+    bytes.remove_suffix(sizeof length);
+    std::memcpy(&length, bytes.end(), sizeof length);
+    if (length > std::min(bytes.size(), kLongestDescription)) return {};
+    const uint64_t payload_size = start + bytes.size() - length;
+    bytes.remove_prefix(bytes.size() - length);
+    if (!bytes.starts_with(kFlatSignature)) return {};
+    try {
+        FlatDeserializer record(bytes.data(), bytes.size(), Serialization::Utf8Strings);
+        return StreamEnd{ReadDescription(record, payload_size), payload_size, end};
+    } catch (const Error&) {
+        return {};
+    }
+}
+
+// Adds up what is written, and ends the stream when it is flushed.
+class ArchiveStreamWriter final : public Crc32File<rio_file, RioFileDelegate> {
+public:
+    ArchiveStreamWriter(std::shared_ptr<rio_file> file, const StreamDescription& description)
+        : Crc32File(std::move(file)), description_(description) {
+        description_.DataSize = 0;
+    }
+
+    void Write(const void* buffer, size_t size, size_t& count) override {
+        Crc32File::Write(buffer, size, count);
+        description_.DataSize += count;
+    }
+
+    void Flush() override {
+        if (HasError()) return;
+        try {
+            SendHdchRequest(*this, kFrames);
+            StreamDescription description = description_;
+            description.DataCrc = GetCrc32();
+            description.HeaderCrc = ComputeHeaderCrc(description);
+            Serialization::FlatSerializer record(3, description.Version,
+                                                 Serialization::Utf8Strings);
+            Serialization::WriteFields(record, description);
+            WriteFooter(*this, record.TakeResult());
+            Common::CheckedWrite(*this, kSignature.data(), kSignature.size());
+        } catch (const Error& error) {
+            return SetError(error);
+        }
+        Crc32File::Flush();
+    }
+
+private:
+    StreamDescription description_;
+};
+
+}  // namespace
+
+StreamDescription DescribeStream(const ArchiveMeta& meta, Common::String name, StreamKind kind) {
+    StreamDescription description;
+    description.Version = kStreamDescriptionVersion;
+    description.Kind = kind;
+    description.Name = std::move(name);
+    description.ArchiveId = meta.GetArchiveId();
+    description.ArchiveVersion = meta.GetArchiveVersion();
+    return description;
+}
+
+std::shared_ptr<rio_file> CreateStreamWriter(std::shared_ptr<rio_file> file,
+                                             const StreamDescription& description) {
+    return std::make_shared<ArchiveStreamWriter>(std::move(file), description);
+}
+
+std::shared_ptr<ri_file> OpenStreamReader(std::shared_ptr<ri_file> file,
+                                          StreamDescription& description) {
+    const uint64_t size = file->GetSize();
+    Common::EnsureFileObjectValid(*file);
+    char signature[kSignature.size()] = {};
+    if (size >= sizeof signature) {
+        Common::CheckedSeek(*file, size - sizeof signature);
+        Common::CheckedRead(*file, signature, sizeof signature);
+    }
+    if (kSignature != std::string_view(signature, sizeof signature))
+        ThrowCorrupted(Messages::StreamSignatureInvalid);
+
+    const std::shared_ptr<ri_file> signed_part =
+        CreateLimitedRiFile(file, 0, size - sizeof signature);
+    const uint64_t length = SeekFooter(*signed_part);
+    const uint64_t payload_size = size - sizeof signature - sizeof length - length;
+    FlatDeserializer record(*signed_part, Serialization::Utf8Strings);
+    description = ReadDescription(record, payload_size);
+    return CreateLimitedRiFile(std::move(file), 0, payload_size);
+}
+
+Error CheckStreamIntegrity(std::shared_ptr<ri_file> file) {
+    try {
+        StreamDescription description;
+        const auto payload = OpenStreamReader(std::move(file), description);
+        const auto data = CreateLimitedRiFile(payload, payload->GetSize() - description.DataSize,
+                                              description.DataSize);
+        Crc32File<Common::o_file, NullOFile> sum;
+        const CopyResult result = CopyStream(*data, sum);
+        if (result.Status != CS_COMPLETED) return result.Error;
+        if (result.BytesCopied != description.DataSize || sum.GetCrc32() != description.DataCrc)
+            return Error(Messages::FileCorrupted);
+        return {};
+    } catch (const Error& error) {
+        return error;
+    }
+}
+
+void CheckStreamHeader(const ArchiveMeta& meta, StreamKind kind,
+                       const StreamDescription& description, Common::Here here) {
+    CheckStreamVersion(description, here);
+    if (description.Kind != kind || description.ArchiveId != meta.GetArchiveId() ||
+        description.ArchiveVersion != meta.GetArchiveVersion())
+        throw Error(Common::RaisedText(Messages::StreamHeaderInvalid, here));
+}
+
+bool IsStreamHeaderOfArchive(const ArchiveMeta& meta, StreamKind kind,
+                             const StreamDescription& description) {
+    return description.Kind == kind && description.ArchiveId == meta.GetArchiveId() &&
+           description.Version >= kOldestVersion &&
+           description.Version <= kStreamDescriptionVersion &&
+           (description.Version <= 3 || description.ArchiveVersion <= kArchiveVersion);
+}
+
+std::optional<StreamEnd> FindLastStreamEnd(ri_file& file, uint64_t from, uint64_t to,
+                                           const std::function<bool(const StreamEnd&)>& accept) {
+    constexpr uint64_t kBlockSize = 1 << 20;
+    std::string block;
+    for (uint64_t first; from < to; to = first) {
+        first = std::max(from, to - std::min(to, kBlockSize));
+        const uint64_t start = first - std::min<uint64_t>(first, kLongestEnd);
+        block.resize(to - start);
+        Common::CheckedSeek(file, start);
+        Common::CheckedRead(file, block.data(), block.size());
+
+        // The ends between `first` and `to`; what comes before belongs to them.
+        for (std::string_view rest = block;;) {
+            rest = rest.substr(0, rest.rfind(kSignature) + kSignature.size());
+            if (!rest.ends_with(kSignature) || start + rest.size() <= first) break;
+            const std::optional<StreamEnd> end = ReadStreamEnd(rest, start);
+            if (end && accept(*end)) return end;
+            rest.remove_suffix(1);
+        }
+    }
+    return {};
+}
+
+}  // namespace VizOdiziv

@@ -1,0 +1,39 @@
+#include "archive/places/meta/stream_with_footer.h"
+
+#include "backup/file_requests.h"
+#include "core/file/checked_operations.h"
+#include "core/file/file_checks.h"
+
+namespace VizOdiziv {
+
+uint64_t SeekFooter(Common::ri_file& file) {
+    const uint64_t size = file.GetSize();
+    Common::ThrowIfFileFailed(file);
+    uint64_t length = 0;
+    if (size < sizeof length) throw Common::Error(Messages::CannotSeekFile);
+    const uint64_t end = size - sizeof length;
+    Common::CheckedSeek(file, end);
+    Common::CheckedRead(file, &length, sizeof length);
+    if (length > end) throw Common::Error(Messages::CannotSeekFile);
+    Common::CheckedSeek(file, end - length);
+    return length;
+}
+
+std::vector<uint8_t> ReadFooter(Common::ri_file& file) {
+    std::vector<uint8_t> record(SeekFooter(file));
+    Common::CheckedRead(file, record.data(), record.size());
+    return record;
+}
+
+void WriteFooter(Common::o_file& file, std::span<const uint8_t> record) {
+    const uint64_t length = record.size();
+    Common::CheckedWrite(file, record.data(), record.size());
+    Common::CheckedWrite(file, &length, sizeof length);
+}
+
+void SendHdchRequest(Common::file_object& file, uint32_t parameter, Common::Here here) {
+    HdchIoctlRequest request(parameter);
+    Common::CheckedIoctlIfSupported(file, request, here);
+}
+
+}  // namespace VizOdiziv
