@@ -12,7 +12,7 @@ public:
 };
 
 // Nothing is created before the first OpenForWrite; until then all but Exists and GetName throw
-// 0x40011.
+// FileNotFound.
 std::unique_ptr<AppArchiveData> CreateNewArchiveDataOverStreamAccessor(
     std::shared_ptr<BackupStreamAccessor> accessor, const Common::String& name, bool is_new_format);
 
@@ -35,5 +35,8 @@ std::unique_ptr<BackupStream> CreateBackupStreamOverExistingArchiveData(
 std::unique_ptr<AppArchiveData> OpenAppArchiveData(const Common::String& name,
                                                    std::shared_ptr<BackupStreamAccessor> accessor,
                                                    bool is_new_format);
+
+// Also for such a URI, of which a location may not know whether it exists before it is opened.
+bool DoesArchiveStreamExist(BackupStreamAccessor& accessor, const Common::String& name);
 
 }  // namespace VizOdiziv

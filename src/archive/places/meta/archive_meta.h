@@ -40,6 +40,10 @@ public:
     void Save(Common::o_file& writer);
 
 private:
+    ArchiveMeta(std::shared_ptr<RawArchiveMeta> raw, uint32_t archive_version,
+                const std::shared_ptr<AppArchiveData>& data, uint64_t stream_size,
+                OtherStreamsSize other_streams_size);
+
     const std::shared_ptr<RawArchiveMeta> raw_;
     const uint32_t archive_version_;
     const std::shared_ptr<BaseBackupsAccessor> backups_;

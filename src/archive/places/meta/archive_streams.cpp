@@ -24,7 +24,6 @@ using Serialization::FlatDeserializer;
 constexpr std::string_view kSignature = "APP2";
 constexpr std::string_view kFlatSignature = "\xA5\x76\xFE\xA8";
 constexpr uint32_t kOldestVersion = 2;
-constexpr uint32_t kFrames = 3;  // for the layers below: no data follows, but what frames it
 constexpr size_t kLongestDescription = 4096;
 constexpr size_t kLongestEnd = kLongestDescription + sizeof(uint64_t) + kSignature.size();
 
@@ -90,7 +89,10 @@ std::optional<StreamEnd> ReadStreamEnd(std::string_view bytes, uint64_t start) {
     try {
         FlatDeserializer record(bytes.data(), bytes.size(), Serialization::Utf8Strings);
         return StreamEnd{ReadDescription(record, payload_size), payload_size, end};
-    } catch (const Error&) {
+    } catch (const Error& error) {
+        if (error.GetCode() == Messages::ArchiveTooNew.code ||
+            error.GetCode() == Messages::ArchiveVersionNotSupported.code)
+            throw;
         return {};
     }
 }

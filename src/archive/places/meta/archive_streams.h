@@ -83,9 +83,9 @@ struct StreamEnd {
 };
 
 // Finds the last end of a stream to which somebody is adding, or which was cut off behind it. Looks
-// backwards from `to`, the length of the file or less, as far as `from`. Ends with descriptions of
-// more than 4 KiB, or of versions that can't be read, don't count, nor those that `accept` refuses:
-// data of users may hold whole streams of other archives. Throws when the file can't be read.
+// backwards from `to`, the length of the file or less, as far as `from`. Descriptions of more than
+// 4 KiB don't count, nor ends that `accept` refuses: data of users may hold whole streams of other
+// archives. Throws for an end that this program is too old for, and when the file can't be read.
 std::optional<StreamEnd> FindLastStreamEnd(
     Common::ri_file& file, uint64_t from, uint64_t to,
     const std::function<bool(const StreamEnd&)>& accept = [](auto&) { return true; });

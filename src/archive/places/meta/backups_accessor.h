@@ -22,7 +22,7 @@ struct BackupInfo {
 // The backups of an archive.
 class BackupsAccessor {
 public:
-    virtual BackupInfo GetBackupInfo(const Common::Guid& session_id) = 0;  // 0x1650012: unknown
+    virtual BackupInfo GetBackupInfo(const Common::Guid& session_id) = 0;  // or BackupNotFound
 
     // Says which backup is being written, and which one it continues: the null GUID for none.
     virtual void SetBackupDependencies(const Common::Guid& ancestor_id,
@@ -65,7 +65,8 @@ private:
     const uint64_t data_size_;
     const std::shared_ptr<RawArchiveMeta> meta_;
     const OtherStreamsSize other_streams_size_;
-    std::optional<Common::Guid> backup_id_, ancestor_id_;
+    std::optional<Common::Guid> backup_id_;
+    Common::Guid ancestor_id_;
     bool are_dependencies_written_ = false;
     std::set<uint32_t> removed_volumes_;
     std::vector<VolumeInfo> volumes_;  // read when first asked for

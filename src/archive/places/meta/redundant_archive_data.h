@@ -1,23 +1,71 @@
 #pragma once
 
 #include "archive/places/meta/app_archive_data.h"
+#include "archive/places/meta/archive_streams.h"
 
-// Archives that keep their archive data twice: "archive.qxf" and, beside it, "archive_dup.qxf". A
-// commit goes to the first copy, and once it is flushed there to the second. So one of them always
-// has a whole end, whenever the writer dies.
 namespace VizOdiziv {
 
-// Looks at both copies and serves the one whose last whole end lies furthest on, up to this end.
-// What lies behind is of a commit that broke off, or that somebody is writing. A copy that fell
-// behind is traced, and rebuilt by the next change.
+// The archive data of an archive that keeps it twice: "site.qxf" and, beside it, "site_dup.qxf".
 //
-// Throws 0x1650010 when a file of another kind stands there: `main` when it is to be read, either
-// one when it is to be written.
-std::unique_ptr<AppArchiveData> CreateAppArchiveDataWithRedundancy(
-    std::shared_ptr<BackupStreamAccessor> accessor, std::shared_ptr<AppArchiveData> main,
-    const Common::String& base_name, bool is_read_only);
+// A commit goes to the main copy, and once it is flushed there to the second one. So one of them
+// ends whole, whenever the writer dies. The one whose last whole end lies further on serves, up to
+// this end: behind it lies a commit that broke off, or one that somebody is making. The next change
+// makes both alike again.
+//
+// What is left of a first commit that broke off is no archive, and the next writer replaces it. A
+// file with anything else is somebody else's and never touched: NoArchiveMetadata.
+//
+// One thread at a time.
+class AppArchiveDataWithRedundancy final : public AppArchiveData {
+public:
+    // Looks at both copies. `base_name` is the name of the archive.
+    AppArchiveDataWithRedundancy(std::shared_ptr<BackupStreamAccessor> accessor,
+                                 std::shared_ptr<AppArchiveData> main,
+                                 const Common::String& base_name, bool is_read_only);
 
-void DeleteSecondaryMetaStream(BackupStreamAccessor& accessor, const Common::String& base_name);
+    bool Exists() override { return copies_[serving_].end != 0; }
+    std::shared_ptr<Common::ri_file> OpenForRead() override;
+
+    // Appends. The file's flush makes a commit of what was written; it goes before this object
+    // does. Throws ArchiveLocked when somebody else has changed the archive since this object was
+    // made.
+    std::shared_ptr<Common::rio_file> OpenForWrite() override;
+
+    uint64_t GetIdentifier() override { return copies_[0].data->GetIdentifier(); }
+    Common::String GetName() override { return copies_[0].data->GetName(); }
+    uint64_t GetSize() override;  // of both
+    void DeleteVolumes(const std::set<uint32_t>& volumes) override;
+
+    // What was read may not be on the disk yet: it has to be before anything is deleted by it.
+    void FlushToDisk();
+
+    // Takes back, on the disk too, what was written but is no commit.
+    void RollBack();
+
+private:
+    struct Copy {
+        std::shared_ptr<AppArchiveData> data;
+        std::optional<uint64_t> size{};  // of the file, if there is one
+        uint64_t end = 0;                // behind the last commit; 0 without any
+        StreamDescription description{};
+        bool is_foreign = false;
+        Common::Error error{};  // it couldn't be read
+    };
+    class File;
+
+    static Copy Examine(std::shared_ptr<AppArchiveData> data, bool is_second);
+    void CheckUnchanged();
+    void MakeCopiesAlike();
+    void Rebuild(Copy& copy, Copy& source);
+    void Delete(Copy& copy);
+    void FinishCommit();
+
+    const std::shared_ptr<BackupStreamAccessor> accessor_;
+    Copy copies_[2];  // the main one first
+    size_t serving_ = 0;
+};
+
 Common::String GetSecondaryMetaStreamName(const Common::String& base_name);
+void DeleteSecondaryMetaStream(BackupStreamAccessor& accessor, const Common::String& base_name);
 
 }  // namespace VizOdiziv

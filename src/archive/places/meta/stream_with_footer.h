@@ -12,14 +12,15 @@
 // Whatever stands before one may end in another.
 namespace VizOdiziv {
 
-// Leaves the file at the record's first byte and gives its length. Throws 0x40005 when the file is
-// too short for it, and the file's error.
+// Leaves the file at the record's first byte and gives its length. Throws CannotSeekFile when the
+// file is too short for it.
 uint64_t SeekFooter(Common::ri_file& file);
 
 std::vector<uint8_t> ReadFooter(Common::ri_file& file);
 void WriteFooter(Common::o_file& file, std::span<const uint8_t> record);
 
-// Tells the layers below that what follows frames data; those that don't know it may say so.
+// Tells the layers below what follows; to those that don't know the request it makes no difference.
+constexpr uint32_t kFrames = 3;  // no data, but what frames it
 void SendHdchRequest(Common::file_object& file, uint32_t parameter, Common::Here here = {});
 
 }  // namespace VizOdiziv

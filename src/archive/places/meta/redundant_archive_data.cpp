@@ -1,0 +1,288 @@
+#include "archive/places/meta/redundant_archive_data.h"
+
+#include <algorithm>
+
+#include "archive/places/messages.h"
+#include "archive/places/meta/volumes_info.h"
+#include "archive/places/stream_names.h"
+#include "backup/volume_names.h"
+#include "core/common/tracing.h"
+#include "core/file/checked_operations.h"
+#include "core/file/file_checks.h"
+#include "io/files/copy_file.h"
+#include "io/files/file_delegate.h"
+#include "io/files/limited_ri_file.h"
+#include "io/files/rifile_cache.h"
+
+namespace VizOdiziv {
+namespace {
+
+using Common::Error;
+using Common::ri_file;
+using Common::rio_file;
+using Common::String;
+
+constexpr char16_t kSecondCopy[] = u"dup";
+
+uint64_t GetFileSize(ri_file& file) {
+    const uint64_t size = file.GetSize();
+    Common::ThrowIfFileFailed(file);
+    return size;
+}
+
+std::optional<uint64_t> GetStreamSize(BackupStreamAccessor& accessor, const String& name) {
+    if (!DoesArchiveStreamExist(accessor, name)) return {};
+    return GetFileSize(*accessor.OpenStream(name, 0)->OpenForRead());
+}
+
+// The first commit begins with a flat record. Its first bytes may be lost in a power cut.
+bool BeginsLikeArchiveData(ri_file& file) {
+    constexpr std::string_view kRecord = "\xA5\x76\xFE\xA8", kLost("\0\0\0\0", 4);
+    char bytes[kRecord.size()];
+    size_t count = std::min<uint64_t>(GetFileSize(file), sizeof bytes);
+    Common::CheckedSeek(file, 0);
+    Common::CheckedRead(file, bytes, count);
+    const std::string_view begin(bytes, count);
+    return kRecord.starts_with(begin) || kLost.starts_with(begin);
+}
+
+std::shared_ptr<AppArchiveData> OpenSecondCopy(
+    const std::shared_ptr<BackupStreamAccessor>& accessor, const String& name) {
+    const auto open = [&](uint32_t mode) -> std::shared_ptr<AppArchiveData> {
+        try {
+            return CreateExistingArchiveDataOverStream(accessor->OpenStream(name, mode));
+        } catch (const Error& error) {
+            if (!error.FindByCode(Messages::FileNotFound.code)) throw;
+            return CreateNewArchiveDataOverStreamAccessor(accessor, name, false);
+        }
+    };
+    try {
+        return open(BackupStreamAccessor::FOLDER_ARCHIVE);
+    } catch (const Error& error) {
+        if (!error.FindByCode(Messages::StreamModeNotSupported.code)) throw;
+        return open(0);  // the location has no folder archives
+    }
+}
+
+void CopyWhole(Common::i_file& from, uint64_t size, rio_file& to) {
+    const CopyResult result = CopyStream(from, to);
+    if (result.Status != CS_COMPLETED) throw result.Error;
+    if (result.BytesCopied != size) throw Error(Messages::EndOfFile);
+}
+
+// Volumes whose backups were deleted are missing. They become zeros, so that the others keep their
+// places, and are deleted here, too.
+void CopyVolumes(const std::shared_ptr<ri_file>& from, uint64_t size, AppArchiveData& data) {
+    const std::shared_ptr<rio_file> to = data.OpenForWrite();
+    std::set<uint32_t> missing;
+    for (const VolumeInfo& volume : GetVolumesByRange(*from, 0, size)) {
+        const uint64_t length = std::min(volume.Length, size - volume.Start);
+        const auto window = CreateLimitedRiFile(from, volume.Start, length);
+        const CopyResult result = CopyStream(*window, *to);
+        const bool is_missing = result.Error.FindByCode(Messages::FileNotFound.code) ||
+                                result.Error.FindByCode(Messages::FileCorrupted.code);
+        if (result.Status != CS_COMPLETED && !is_missing) throw result.Error;
+        if (result.BytesCopied == length) continue;
+        if (!is_missing) throw Error(Messages::EndOfFile);
+        const uint64_t rest = length - result.BytesCopied;
+        CopyWhole(*CreatePredefinedFile(0, rest), rest, *to);
+        missing.insert(volume.Index);
+    }
+    Common::CheckedFlush(*to);
+    missing.erase(0);
+    if (!missing.empty()) data.DeleteVolumes(missing);
+}
+
+}  // namespace
+
+// ---- Which copy serves
+
+AppArchiveDataWithRedundancy::AppArchiveDataWithRedundancy(
+    std::shared_ptr<BackupStreamAccessor> accessor, std::shared_ptr<AppArchiveData> main_data,
+    const String& base_name, bool is_read_only)
+    : accessor_(std::move(accessor)),
+      copies_{Examine(std::move(main_data), false),
+              Examine(OpenSecondCopy(accessor_, GetSecondaryMetaStreamName(base_name)), true)} {
+    const Copy &main = copies_[0], &second = copies_[1];
+    for (const Copy& copy : copies_)
+        if (copy.is_foreign && (&copy == &main || !is_read_only))
+            throw Error(Messages::NoArchiveMetadata, copy.data->GetName());
+    if (main.end == 0 && second.end == 0)  // what can't be read may be an archive
+        for (const Copy& copy : copies_)
+            if (copy.error) throw copy.error;
+
+    // A second copy may be left from an older archive of that name.
+    const bool is_same_archive =
+        main.end == 0 || main.description.ArchiveId == second.description.ArchiveId;
+    if (is_same_archive && second.end > main.end) serving_ = 1;
+
+    const Copy &serving = copies_[serving_], &other = copies_[1 - serving_];
+    if (serving.end != 0 && other.end < serving.end)
+        Common::TraceError(
+            serving.description.Version > 2 ? 3 : 1,
+            Error(Messages::StreamDamaged, other.data->GetName()).AddReason(other.error));
+}
+
+AppArchiveDataWithRedundancy::Copy AppArchiveDataWithRedundancy::Examine(
+    std::shared_ptr<AppArchiveData> data, bool is_second) {
+    Copy copy{std::move(data)};
+    if (!copy.data->Exists()) return copy;
+    try {
+        const std::shared_ptr<ri_file> file = copy.data->OpenForRead();
+        copy.size = GetFileSize(*file);
+        bool has_metadata = false;
+        const auto is_whole = [&](const StreamEnd& end) {
+            if (end.description.Kind != KIND_ARCHIVE_DATA) return false;
+            has_metadata = true;
+            return !CheckStreamIntegrity(CreateLimitedRiFile(file, 0, end.end));
+        };
+        const auto end = FindLastStreamEnd(*file, 0, *copy.size, is_whole);
+        if (!end) {
+            copy.is_foreign = !has_metadata && !BeginsLikeArchiveData(*file);
+            return copy;
+        }
+        // A second copy bears the name of the main one. The archive "site_dup" has its own.
+        const String name =
+            Backup::Utils::VolumeNameGenerator(copy.data->GetName()).GetVolumeName(0);
+        copy.is_foreign = is_second != (IsGeneratedStreamName(name, kSecondCopy) &&
+                                        end->description.Name != name);
+        if (copy.is_foreign) return copy;
+        copy.end = end->end;
+        copy.description = end->description;
+    } catch (const Error& error) {
+        if (error.GetCode() == Messages::ArchiveTooNew.code ||
+            error.GetCode() == Messages::ArchiveVersionNotSupported.code)
+            throw;
+        copy.error = error;
+    }
+    return copy;
+}
+
+std::shared_ptr<ri_file> AppArchiveDataWithRedundancy::OpenForRead() {
+    if (!Exists()) throw Error(Messages::ArchiveMetadataNotFound);
+    const Copy& copy = copies_[serving_];
+    return CreateLimitedRiFile(copy.data->OpenForRead(), 0, copy.end);
+}
+
+uint64_t AppArchiveDataWithRedundancy::GetSize() {
+    uint64_t size = 0;
+    for (const Copy& copy : copies_)
+        if (copy.data->Exists()) size += copy.data->GetSize();
+    return size;
+}
+
+// ---- Changes
+
+// Brings what is written to the main copy to the second one, too, when it is flushed.
+class AppArchiveDataWithRedundancy::File final : public RioFileDelegate {
+public:
+    File(AppArchiveDataWithRedundancy& owner, std::shared_ptr<rio_file> main)
+        : RioFileDelegate(std::move(main)), owner_(owner) {}
+
+    void Flush() override {
+        RioFileDelegate::Flush();
+        if (HasError()) return;
+        try {
+            owner_.FinishCommit();
+        } catch (const Error& error) {
+            SetError(error);
+        }
+    }
+
+private:
+    AppArchiveDataWithRedundancy& owner_;
+};
+
+std::shared_ptr<rio_file> AppArchiveDataWithRedundancy::OpenForWrite() {
+    CheckUnchanged();
+    MakeCopiesAlike();
+    return std::make_shared<File>(*this, copies_[0].data->OpenForWrite());
+}
+
+// Machines may not see each other's locks, and a share may be mounted over the folder. A commit
+// would wipe out the backups of others.
+void AppArchiveDataWithRedundancy::CheckUnchanged() {
+    for (const Copy& copy : copies_)
+        if (GetStreamSize(*accessor_, copy.data->GetName()) != copy.size)
+            throw Error(Messages::ArchiveLocked);
+}
+
+void AppArchiveDataWithRedundancy::MakeCopiesAlike() {
+    Copy &serving = copies_[serving_], &other = copies_[1 - serving_];
+    if (serving.end == 0) {
+        Delete(serving);
+        Delete(other);
+        return;
+    }
+    const bool is_alike = other.end == serving.end && other.size == other.end &&
+                          other.description.ArchiveId == serving.description.ArchiveId;
+    if (!is_alike) Rebuild(other, serving);
+    if (serving.size != serving.end) Rebuild(serving, other);
+    serving_ = 0;
+}
+
+// One copy is whole on the disk at any time.
+void AppArchiveDataWithRedundancy::Rebuild(Copy& copy, Copy& source) {
+    Common::CheckedFlush(*source.data->OpenForWrite());
+    const std::shared_ptr<ri_file> from = source.data->OpenForRead();
+    Delete(copy);
+    CopyVolumes(from, source.end, *copy.data);
+    copy.size = copy.end = source.end;
+    copy.description = source.description;
+    Common::TraceText(2, Common::Format(Messages::StreamRecovered, copy.data->GetName()));
+}
+
+void AppArchiveDataWithRedundancy::Delete(Copy& copy) {
+    if (!copy.size) return;
+    const String name = copy.data->GetName();
+    accessor_->DeleteStream(name);
+    copy = {CreateNewArchiveDataOverStreamAccessor(accessor_, name, false)};
+}
+
+void AppArchiveDataWithRedundancy::FinishCommit() {
+    Copy &main = copies_[0], &second = copies_[1];
+    const std::shared_ptr<ri_file> from = main.data->OpenForRead();
+    const uint64_t size = GetFileSize(*from), old_size = second.size.value_or(0);
+    const std::shared_ptr<rio_file> to = second.data->OpenForWrite();
+    CopyWhole(*CreateLimitedRiFile(from, old_size, size - old_size), size - old_size, *to);
+    Common::CheckedFlush(*to);
+    for (Copy& copy : copies_) copy.size = copy.end = size;
+}
+
+void AppArchiveDataWithRedundancy::DeleteVolumes(const std::set<uint32_t>& volumes) {
+    for (Copy* copy : {&copies_[1], &copies_[0]})
+        if (copy->size) copy->data->DeleteVolumes(volumes);
+}
+
+void AppArchiveDataWithRedundancy::FlushToDisk() {
+    for (const Copy& copy : copies_)
+        if (copy.end != 0) Common::CheckedFlush(*copy.data->OpenForWrite());
+}
+
+void AppArchiveDataWithRedundancy::RollBack() {
+    for (const Copy& copy : copies_) {
+        const String name = copy.data->GetName();
+        const std::optional<uint64_t> size = GetStreamSize(*accessor_, name);
+        if (size == copy.size) continue;
+        if (!copy.size) {
+            accessor_->DeleteStream(name);
+            continue;
+        }
+        const std::shared_ptr<rio_file> file = copy.data->OpenForWrite();
+        file->Truncate(*copy.size);
+        Common::ThrowIfFileFailed(*file);
+        Common::CheckedFlush(*file);
+    }
+}
+
+// ---- Names
+
+String GetSecondaryMetaStreamName(const String& base_name) {
+    return MakeStreamFileName(base_name, kSecondCopy);
+}
+
+void DeleteSecondaryMetaStream(BackupStreamAccessor& accessor, const String& base_name) {
+    accessor.DeleteStream(GetSecondaryMetaStreamName(base_name));
+}
+
+}  // namespace VizOdiziv
