@@ -1,20 +1,13 @@
 #include "backup/cached_streams.h"
 
-#include <sys/stat.h>
+#include <fcntl.h>
+#include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
-#include <chrono>
-#include <condition_variable>
 #include <limits>
-#include <map>
-#include <mutex>
 #include <string>
-#include <thread>
-#include <vector>
 
 #include "backup/file_requests.h"
-#include "core/common/error_record.h"
 #include "core/common/safe_assert.h"
 #include "core/file/file_error.h"
 #include "core/file/posix_file.h"
@@ -25,7 +18,6 @@ namespace backupmedia {
 namespace {
 
 using namespace Common;
-using VizOdiziv::PointerVariant;
 
 // Two bytes of the cache, far behind its data, are only there to be locked: the first while a
 // cached file is made, the second as long as somebody writes through the cache.
@@ -34,67 +26,6 @@ constexpr uint64_t kWriterLockByte = 0x7FFFFFFFFFFFFFFE;
 
 void ThrowErrorOf(file_object& file) {
     if (file.HasError()) throw file.TakeError();
-}
-
-// ---- Locks ----------------------------------------------------------------------------------
-
-// What this process does with one cache. The locks of a file belong to the process: they don't keep
-// its threads apart, and all go when any of its descriptors of the file is closed. So the same
-// rules are kept here once more, and what is closed while the locks are needed is closed for good
-// later.
-class CacheInUse {
-public:
-    // Gives the same object for all files that are open on one cache.
-    static std::shared_ptr<CacheInUse> Find(const posix_file& cache);
-
-    // Waits while another thread opens the cache. False, with nothing to end, when this process
-    // writes through it.
-    bool BeginOpening() {
-        std::unique_lock guard(mutex_);
-        opened_.wait(guard, [this] { return !is_opening_; });
-        is_opening_ = !writer_;
-        return is_opening_;
-    }
-
-    void EndOpening(const rio_file* writer) {
-        const std::lock_guard guard(mutex_);
-        is_opening_ = false;
-        writer_ = writer;
-        CloseUnlessLocked();
-        opened_.notify_all();
-    }
-
-    void Close(std::unique_ptr<rio_file> file) {
-        const std::lock_guard guard(mutex_);
-        if (file.get() == writer_) writer_ = nullptr;
-        closing_.push_back(std::move(file));
-        CloseUnlessLocked();
-    }
-
-private:
-    void CloseUnlessLocked() {
-        if (!is_opening_ && !writer_) closing_.clear();
-    }
-
-    std::mutex mutex_;
-    std::condition_variable opened_;
-    bool is_opening_ = false;
-    const rio_file* writer_ = nullptr;
-    std::vector<std::unique_ptr<rio_file>> closing_;
-};
-
-std::shared_ptr<CacheInUse> CacheInUse::Find(const posix_file& cache) {
-    struct stat status;
-    if (fstat(cache.GetDescriptor(), &status) != 0) throw MakeFileError(Messages::CannotOpenFile);
-
-    static std::mutex mutex;
-    static std::map<std::pair<dev_t, ino_t>, std::weak_ptr<CacheInUse>> caches;
-    const std::lock_guard guard(mutex);
-    std::erase_if(caches, [](const auto& entry) { return entry.second.expired(); });
-    auto& known = caches[{status.st_dev, status.st_ino}];
-    auto cache_in_use = known.lock();
-    if (!cache_in_use) known = cache_in_use = std::make_shared<CacheInUse>();
-    return cache_in_use;
 }
 
 // ---- Bringing into step -----------------------------------------------------------------------
@@ -107,8 +38,9 @@ std::string ReadBlock(ri_file& file, uint64_t start, size_t size) {
     return block;
 }
 
-// Appends to the destination, which ends at `start`, what the source has from there on.
-void AppendTail(ri_file& source, rio_file& destination, uint64_t start) {
+// Appends to the destination, which ends at `start`, what the source has from there on, up to its
+// `end` or farther if it has grown.
+void AppendTail(ri_file& source, rio_file& destination, uint64_t start, uint64_t end) {
     source.Seek(start);
     ThrowErrorOf(source);
     VizOdiziv::AdvsIoctlRequest announcement;
@@ -118,7 +50,9 @@ void AppendTail(ri_file& source, rio_file& destination, uint64_t start) {
 
     destination.Seek(start);
     ThrowErrorOf(destination);
-    if (Error error = SimpleCopyFile(&source, &destination, 0x100000)) throw error;
+    uint64_t copied;
+    if (Error error = SimpleCopyFile(&source, &destination, 0x100000, &copied)) throw error;
+    if (copied < end - start) throw Error(Messages::CannotReadFile);
     destination.Flush();
     ThrowErrorOf(destination);
 }
@@ -140,76 +74,52 @@ void Synchronize(ri_file& original, rio_file* writable_original, rio_file& cache
         cache_size = 0;
     }
     if (cache_size < original_size)
-        AppendTail(original, cache, cache_size);
+        AppendTail(original, cache, cache_size, original_size);
     else if (cache_size > original_size && writable_original)
-        AppendTail(cache, *writable_original, original_size);
+        AppendTail(cache, *writable_original, original_size, cache_size);
 }
 
 // ---- Opening ----------------------------------------------------------------------------------
-
-struct OpenedCache {
-    PointerVariant<rio_file> file;
-    uint64_t size;
-};
 
 void ThrowUnlessOpened(Error reason) {
     if (reason) throw Error(Messages::CannotOpenFile).AddReason(std::move(reason));
 }
 
-// The system takes it for a deadlock when two processes each wait for a cache that another thread
-// of the other opens. That thread waits for nobody, so this one tries again.
-void LockForOpening(rio_file& cache) {
-    while (true) {
-        cache.LockExclusive(kOpenLockByte, 1, true);
-        Error error = cache.TakeError();
-        if (error.FindByCode(kPosixErrorCode).GetNumberParameter("code") != EDEADLK)
-            return ThrowUnlessOpened(std::move(error));
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
+// The lock belongs to the open file, not to the process: it keeps threads apart as well, and goes
+// with this file alone.
+Error SetLock(const posix_file& cache, uint64_t byte, short type, bool waits = false) {
+    struct flock range = {};
+    range.l_type = type;
+    range.l_start = static_cast<off_t>(byte);
+    range.l_len = 1;
+    const int command = waits ? F_OFD_SETLKW : F_OFD_SETLK;
+    if (TEMP_FAILURE_RETRY(fcntl(cache.GetDescriptor(), command, &range)) == 0) return {};
+    return MakeFileError(Messages::CannotLockFile);
 }
 
-// Gives the size of the cache, which another process may change from then on.
-uint64_t LockAndSynchronize(ri_file& original, rio_file* writable_original, rio_file& cache) {
-    LockForOpening(cache);
-    cache.LockExclusive(kWriterLockByte, 1, false);
-    Error error = cache.TakeError();
-    const bool has_writer = bool(error.FindByCode(Messages::CannotLockFile.code));
-    if (writable_original || !has_writer) ThrowUnlessOpened(std::move(error));
-    if (!has_writer) {
-        if (!writable_original) cache.Unlock(kWriterLockByte, 1);
-        Synchronize(original, writable_original, cache);
-    }
-    const uint64_t size = cache.GetSize();
-    cache.Unlock(kOpenLockByte, 1);
-    cache.Rewind();
-    ThrowUnlessOpened(cache.TakeError());
-    return size;
-}
-
-OpenedCache OpenCache(ri_file* original, rio_file* writable_original,
-                      std::unique_ptr<rio_file> file) {
+// Brings the two into step, unless somebody writes through the cache. Gives the size of the cache,
+// which a writer may change from then on.
+uint64_t OpenCache(ri_file* original, rio_file* writable_original, rio_file* file) {
     if (!original || !file) {
         SAFE_ASSERT(!"Invalid cached file ctor usage");
         throw Error(Messages::InvalidUsage);
     }
     ThrowErrorOf(*file);
-
-    const auto use = CacheInUse::Find(dynamic_cast<posix_file&>(*file));
-    const PointerVariant<rio_file> cache(
-        file.release(), [use](rio_file* closed) { use->Close(std::unique_ptr<rio_file>(closed)); });
     ThrowErrorOf(*original);
-    if (!use->BeginOpening()) {
-        if (writable_original) ThrowUnlessOpened(Error(Messages::CannotLockFile));
-        return {cache, cache->GetSize()};
+
+    auto& cache = dynamic_cast<posix_file&>(*file);
+    ThrowUnlessOpened(SetLock(cache, kOpenLockByte, F_WRLCK, true));
+    const Error has_writer = SetLock(cache, kWriterLockByte, F_WRLCK);
+    if (writable_original) ThrowUnlessOpened(has_writer);
+    if (!has_writer) {
+        if (!writable_original) ThrowUnlessOpened(SetLock(cache, kWriterLockByte, F_UNLCK));
+        Synchronize(*original, writable_original, cache);
     }
-    try {
-        const uint64_t size = LockAndSynchronize(*original, writable_original, *cache);
-        use->EndOpening(writable_original ? cache.get() : nullptr);
-        return {cache, size};
-    } catch (...) {
-        use->EndOpening(nullptr);
-        throw;
-    }
+    const uint64_t size = cache.GetSize();
+    cache.Rewind();
+    ThrowUnlessOpened(cache.TakeError());
+    ThrowUnlessOpened(SetLock(cache, kOpenLockByte, F_UNLCK));
+    return size;
 }
 
 // ---- The files ----------------------------------------------------------------------------------
@@ -218,7 +128,7 @@ OpenedCache OpenCache(ri_file* original, rio_file* writable_original,
 template <class Delegate, class Original>
 class CachedFile : public Delegate {
 public:
-    CachedFile(std::unique_ptr<Original> original, PointerVariant<rio_file> cache)
+    CachedFile(std::unique_ptr<Original> original, std::unique_ptr<rio_file> cache)
         : Delegate(std::move(cache)), original_(std::move(original)) {}
 
     void Read(void* buffer, size_t size, size_t& count) override {
@@ -244,8 +154,9 @@ protected:
 
 class ReadOnlyCachedFile final : public CachedFile<VizOdiziv::RIFileDelegate, ri_file> {
 public:
-    ReadOnlyCachedFile(std::unique_ptr<ri_file> original, OpenedCache cache)
-        : CachedFile(std::move(original), std::move(cache.file)), size_(cache.size) {}
+    ReadOnlyCachedFile(std::unique_ptr<ri_file> original, std::unique_ptr<rio_file> cache,
+                       uint64_t size)
+        : CachedFile(std::move(original), std::move(cache)), size_(size) {}
 
     uint64_t GetSize() override {
         return Forward([this](auto&) { return size_; });
@@ -290,14 +201,14 @@ public:
 
 std::unique_ptr<ri_file> CreateReadOnlyCachedFile(std::unique_ptr<ri_file> original,
                                                   std::unique_ptr<rio_file> cache) {
-    OpenedCache opened = OpenCache(original.get(), nullptr, std::move(cache));
-    return std::make_unique<ReadOnlyCachedFile>(std::move(original), std::move(opened));
+    const uint64_t size = OpenCache(original.get(), nullptr, cache.get());
+    return std::make_unique<ReadOnlyCachedFile>(std::move(original), std::move(cache), size);
 }
 
 std::unique_ptr<rio_file> CreateReadWriteCachedFile(std::unique_ptr<rio_file> original,
                                                     std::unique_ptr<rio_file> cache) {
-    OpenedCache opened = OpenCache(original.get(), original.get(), std::move(cache));
-    return std::make_unique<ReadWriteCachedFile>(std::move(original), std::move(opened.file));
+    OpenCache(original.get(), original.get(), cache.get());
+    return std::make_unique<ReadWriteCachedFile>(std::move(original), std::move(cache));
 }
 
 }  // namespace backupmedia

@@ -10,12 +10,14 @@
 #include "core/file/posix_file.h"
 #include "core/file/posix_folder.h"
 #include "support/file_driver.h"
+#include "support/short_reading_file.h"
 #include "support/thrown_error.h"
 
 namespace backupmedia {
 namespace {
 
 using namespace Common;
+using VizOdiziv::RioFileDelegate;
 
 constexpr off_t kOpenLockByte = 0x7FFFFFFFFFFFFFFD;
 constexpr off_t kWriterLockByte = 0x7FFFFFFFFFFFFFFE;
@@ -87,8 +89,9 @@ TEST_F(CachedStreams, BringsTheTwoIntoStep) {
 TEST_F(CachedStreams, BehaveAsPlainFiles) {
     const std::string contents(5000, 'c');
     Save("original", contents);
-    Save("cache", "");
-    DriveBesidePlainFile(*OpenToRead(), contents);
+    Save("cache", contents.substr(0, 1000));
+    auto piecemeal = std::make_unique<ShortReadingFile>(Open("original"));
+    DriveBesidePlainFile(*CreateReadOnlyCachedFile(std::move(piecemeal), Open("cache")), contents);
 
     Driven driven = DriveBesidePlainFile(*OpenToWrite(), contents);
     EXPECT_EQ(Load("original"), driven.contents);
@@ -103,6 +106,20 @@ TEST_F(CachedStreams, BehaveAsPlainFiles) {
     EXPECT_GT(failures, 0u);
     EXPECT_EQ(Load("original"), driven.contents);
     EXPECT_EQ(Load("cache"), driven.contents);
+}
+
+TEST_F(CachedStreams, AreNotMadeOfAnOriginalThatEndsEarly) {
+    class CutFile final : public RioFileDelegate {
+    public:
+        using RioFileDelegate::RioFileDelegate;
+        uint64_t GetSize() override { return RioFileDelegate::GetSize() + 1; }
+    };
+    Save("original", "0123");
+    Save("cache", "");
+    auto original = std::make_unique<CutFile>(Open("original"));
+    const Error error =
+        ThrownError([&] { CreateReadOnlyCachedFile(std::move(original), Open("cache")); });
+    EXPECT_EQ(error.GetCode(), Messages::CannotReadFile.code);
 }
 
 TEST_F(CachedStreams, ReadAndLockWithinTheirSize) {
@@ -139,6 +156,7 @@ TEST_F(CachedStreams, LetOneWriteAndOthersRead) {
     Write(*writer, "45", 2);
     EXPECT_EQ(ContentsOf(*reader), "0123") << "as it was when the reader came";
     reader.reset();
+    EXPECT_EQ(Load("cache"), "012345");
     EXPECT_TRUE(IsWriterSeenOutside()) << "after others have closed the cache";
     auto broken = Open("original");
     broken->SetError(Error(Messages::Canceled));

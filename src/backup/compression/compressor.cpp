@@ -18,8 +18,10 @@ namespace {
 
 using Common::Error;
 
+constexpr uint32_t kInternalError = 0x70001;
+
 [[noreturn]] void ThrowInternalError(const std::string& what, Common::Here here = {}) {
-    throw Error(Common::ErrorCode(0x70001, here), ("Internal error: " + what).c_str());
+    throw Error(Common::ErrorCode(kInternalError, here), ("Internal error: " + what).c_str());
 }
 
 size_t CopyWithChecksum(const uint8_t* source, size_t size, uint8_t* destination) {

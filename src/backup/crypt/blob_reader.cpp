@@ -67,7 +67,7 @@ void AESDecryptor::DecryptMore() {
         const size_t size = (left - 1) / kBlockSize * kBlockSize;
         SetError(cipher_.Process(chain_, &buffer_[start], &buffer_[start], size));
         if (IsOk()) plain_end_ += size;
-    } else if (end_.GetCode() != Messages::EndOfFile.code || (!has_chain_ && left == 0)) {
+    } else if (end_.GetCode() != Messages::EndOfFile.code) {
         SetError(end_);
     } else if (!has_chain_ || left != kBlockSize) {
         SetError(Error(kInvalidStreamData).AddReason(end_));

@@ -200,11 +200,13 @@ bool FileDecryptor::Decrypt(uint8_t* data, size_t size) {
     return true;
 }
 
+// Fewer bytes than asked are the end of the file.
 size_t FileDecryptor::ReadRaw(int64_t position, uint8_t* to, size_t size) {
     size_t count = 0;
     Forward([&](ri_file& file) {
         file.Seek(position);
-        file.Read(to, size, count);
+        for (size_t piece = 1; piece != 0 && count < size && file.IsOk(); count += piece)
+            file.Read(to + count, size - count, piece);
     });
     if (position == advised_.start)
         advised_.start += count;

@@ -72,8 +72,10 @@ void RIOStream::Read(void* buffer, size_t size, size_t& count) {
             reader.Read(static_cast<char*>(buffer) + count, size - count, done);
             count += done;
             position_ += done;
-            ThrowIfFileFailed(reader);
-            if (done == 0) throw Error(Messages::EndOfFile);  // the file is shorter than it was
+            // A file that became shorter must not pass for one that has been read.
+            const Error error = reader.TakeError();
+            if (error.GetCode() != Messages::EndOfFile.code) ThrowIfError(error);
+            if (done == 0) throw Error(kInvalidStreamData).AddReason(Error(Messages::EndOfFile));
         }
     });
 }
@@ -131,6 +133,7 @@ void RIOStream::Write(const void* buffer, size_t size, size_t& count) {
     count = 0;
     Try(*this, [&] {
         if (!target_) throw Error(Messages::NotSupported);
+        if (size == 0) return;
         is_seek_pending_ = true;
         Explain(kCannotWriteSegment, [&] { EnsureWriter(); });
         writer_->Write(buffer, size, count);
@@ -303,8 +306,14 @@ void RIOStream::IOCTL(IoctlRequest& request) {
             case IoctlRequest("FLEN").tag:  // only its flush may end that
             case IoctlRequest("ASYR").tag:
             case IoctlRequest("ASYW").tag:
-            case IoctlRequest("PRED").tag:  // would read at positions of the encrypted file
-            case IoctlRequest("AAIV").tag:  // would give its size
+            // The positions in these would be taken for those of the encrypted file.
+            case IoctlRequest("AAIV").tag:
+            case IoctlRequest("ADVS").tag:
+            case IoctlRequest("ALCI").tag:
+            case IoctlRequest("GSEC").tag:
+            case IoctlRequest("PRED").tag:
+            case IoctlRequest("SDAT").tag:
+            case IoctlRequest("SHLS").tag:
                 throw Error(Messages::NotSupported);
             case IoctlRequest("PTNF").tag:
             case IoctlRequest("HDCH").tag:
@@ -312,6 +321,7 @@ void RIOStream::IOCTL(IoctlRequest& request) {
                 break;
             default:
                 if (!blocks_.empty()) return ProcessIoctlOnDecryptionBlocks(request);
+                if (!writer_) throw Error(Messages::NotSupported);  // a question begins no segment
         }
         EnsureWriter();
         SendRequest(*writer_, request);

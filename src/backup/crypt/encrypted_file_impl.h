@@ -44,7 +44,8 @@ public:
     uint64_t SeekEnd(int64_t distance) override { return Seek(logical_size_ + distance); }
     uint64_t GetSize() override { return logical_size_; }
 
-    // Volumes are answered in terms of the data, each cut to one segment.
+    // Volumes are answered in terms of the data, each cut to one segment. Other requests that carry
+    // positions are refused.
     void IOCTL(Common::IoctlRequest& request) override;
 
     uint32_t GetFormatVersion() const;  // of the first segment

@@ -20,9 +20,12 @@ void ri_file::LockShared(uint64_t, uint64_t, bool) { SetNotSupported(); }
 void ro_file::LockExclusive(uint64_t, uint64_t, bool) { SetNotSupported(); }
 
 void Read(i_file& file, void* buffer, size_t size) {
-    size_t count = 0;
-    file.Read(buffer, size, count);
-    if (file.IsOk() && count != size) file.SetError(Error(Messages::EndOfFile));
+    size_t done = 0, count;
+    do {  // a file may give fewer bytes than asked before its end, too
+        file.Read(static_cast<char*>(buffer) + done, size - done, count);
+        done += count;
+    } while (count != 0 && done < size && file.IsOk());
+    if (file.IsOk() && done != size) file.SetError(Error(Messages::EndOfFile));
 }
 
 void Write(o_file& file, const void* buffer, size_t size) {

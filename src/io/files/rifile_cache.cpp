@@ -75,13 +75,12 @@ private:
     }
 
     bool ReadFile(int64_t position, void* buffer, size_t size) {
-        size_t count = 0;
-        Error error = TakeError();
-        const bool is_read = CheckedSeek(GetDelegatee(), position, error) &&
-                             CheckedReadSome(GetDelegatee(), buffer, size, count, error);
-        if (is_read && count < size) error = Error(Messages::CannotReadFile);
+        Error error;
+        CheckedSeek(GetDelegatee(), position, error);
+        CheckedRead(GetDelegatee(), buffer, size, error);
+        if (error.FindByCode(Messages::EndOfFile.code)) error = Error(Messages::CannotReadFile);
         SetError(std::move(error));
-        return is_read && count == size;
+        return IsOk();
     }
 
     const std::shared_ptr<BlockCache> cache_;

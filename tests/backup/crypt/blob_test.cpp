@@ -2,6 +2,7 @@
 
 #include "backup/crypt/blob_reader.h"
 #include "backup/crypt/blob_writer.h"
+#include "backup/error_codes.h"
 #include "backup/file_requests.h"
 #include "core/file/memfile.h"
 #include "core/file/posix_folder.h"
@@ -25,7 +26,7 @@ std::string Encrypt(const std::string& data) {
 }
 
 // Gives also the error that ends the reading.
-std::string Decrypt(const std::string& blob, size_t piece, uint32_t& code) {
+std::string Decrypt(const std::string& blob, size_t piece, Error& error) {
     const auto source = std::make_shared<MemoryFile>();
     Write(*source, blob.data(), blob.size());
     source->Seek(0);
@@ -36,7 +37,7 @@ std::string Decrypt(const std::string& blob, size_t piece, uint32_t& code) {
         file->Read(buffer.data(), piece, count);
         data.append(buffer, 0, count);
     } while (count != 0 && file->IsOk());
-    code = file->TakeError().GetCode();
+    error = file->TakeError();
     return data;
 }
 
@@ -49,9 +50,9 @@ TEST_F(EncryptedBlob, ReadsBackInPiecesOfAnySize) {
         const std::string blob = Encrypt(data);
         EXPECT_EQ(blob.size(), 16 + (size / 16 + 1) * 16);
         for (const size_t piece : {1, 17, 5000, 300'000}) {
-            uint32_t code;
-            EXPECT_EQ(Decrypt(blob, piece, code), data);
-            EXPECT_EQ(code, 0u);
+            Error error;
+            EXPECT_EQ(Decrypt(blob, piece, error), data);
+            EXPECT_FALSE(error);
         }
         std::ofstream(path_ + "/blob") << blob;
         EXPECT_EQ(
@@ -64,16 +65,18 @@ TEST_F(EncryptedBlob, ReadsBackInPiecesOfAnySize) {
 TEST_F(EncryptedBlob, GivesWhatIsLeftOfADamagedOne) {
     const std::string data(100, 'a'), blob = Encrypt(data);
     for (size_t size = 0; size < blob.size(); ++size) {
-        uint32_t code;
-        const std::string read = Decrypt(blob.substr(0, size), 7, code);
-        EXPECT_EQ(code, size == 0 ? 0x40002u : 0x2070009u) << size;
+        Error error;
+        const std::string read = Decrypt(blob.substr(0, size), 7, error);
+        EXPECT_EQ(error.GetCode(), kInvalidStreamData) << size;
+        const bool has_last_block = size >= 32 && size % 16 == 0;  // what it holds is no padding
+        EXPECT_EQ(bool(error.FindByCode(Messages::EndOfFile.code)), !has_last_block) << size;
         EXPECT_EQ(read, data.substr(0, size < 32 ? 0 : (size - 17) / 16 * 16)) << size;
     }
     std::string damaged = blob;
     damaged[blob.size() - 17] ^= 32;  // changes the last byte, the length of the padding
-    uint32_t code;
-    EXPECT_EQ(Decrypt(damaged, 1000, code).size(), 96u);
-    EXPECT_EQ(code, 0x2070009u);
+    Error error;
+    EXPECT_EQ(Decrypt(damaged, 1000, error).size(), 96u);
+    EXPECT_EQ(error.GetCode(), kInvalidStreamData);
 }
 
 TEST(EncryptedBlobs, RefuseMisuse) {
@@ -81,14 +84,14 @@ TEST(EncryptedBlobs, RefuseMisuse) {
     const auto file = CreateSimpleEncryptingOFile(target, kKey);
     WpadIoctlRequest request;
     file->IOCTL(request);
-    EXPECT_EQ(file->TakeError().GetCode(), 0x4000Eu);
+    EXPECT_EQ(file->TakeError().GetCode(), Messages::NotSupported.code);
     file->Flush();
     Write(*file, "a", 1);
-    EXPECT_EQ(file->TakeError().GetCode(), 0x2070007u);
+    EXPECT_EQ(file->TakeError().GetCode(), kStreamIsFinished);
 
     for (const Crypto::KeyBlob& key : {Crypto::KeyBlob(), {0, 'a'}, {1, 2, 3}})
         EXPECT_EQ(ThrownError([&] { CreateAESDecryptingIFile(target, key); }).GetCode(),
-                  0x2070009u);
+                  kInvalidStreamData);
 }
 
 }  // namespace

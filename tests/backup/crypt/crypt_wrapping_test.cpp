@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "backup/error_codes.h"
+#include "backup/messages.h"
 #include "core/file/memfile.h"
 #include "support/thrown_error.h"
 
@@ -65,16 +67,18 @@ TEST(CryptWrapping, SaysWhyItFails) {
     const auto open = [&](std::u16string_view password, const KeyInformation& information) {
         return ThrownError([&] { WrapForDecrypting(wrapped.below, password, information); });
     };
-    EXPECT_EQ(open(u"b", wrapped.information).GetCode(), 0x2070002u);
-    EXPECT_EQ(open(u"b", wrapped.information).GetReason().GetCode(), 0x4002Fu);
-    EXPECT_EQ(open(u"a", {1, 2, 3}).GetReason().GetCode(), 0x4000Du);
+    EXPECT_EQ(open(u"b", wrapped.information).GetCode(), kCannotStartStream);
+    EXPECT_EQ(open(u"b", wrapped.information).GetReason().GetCode(), Messages::WrongPassword.code);
+    EXPECT_EQ(open(u"a", {1, 2, 3}).GetReason().GetCode(), Messages::FileCorrupted.code);
     wrapped.below->SetError(Error(Messages::CannotReadFile));
     const Error error = open(u"a", wrapped.information);
-    EXPECT_TRUE(error.FindByCode(0x2070001));
+    EXPECT_TRUE(error.FindByCode(kDecryptingFileFailed));
     EXPECT_TRUE(error.FindByCode(Messages::CannotReadFile.code));
 
-    EXPECT_EQ(ThrownError([&] { GetRecoveredKey(u"b", wrapped.information); }).GetCode(), 0x4002Fu);
-    EXPECT_EQ(ThrownError([&] { Wrapped().Wrap(u"a", &unknown); }).GetReason().GetCode(), 0x4000Eu);
+    EXPECT_EQ(ThrownError([&] { GetRecoveredKey(u"b", wrapped.information); }).GetCode(),
+              Messages::WrongPassword.code);
+    EXPECT_EQ(ThrownError([&] { Wrapped().Wrap(u"a", &unknown); }).GetReason().GetCode(),
+              Messages::NotSupported.code);
     EXPECT_TRUE(ThrownError([&] { Wrapped().Wrap(u"a", nullptr); }));
 }
 

@@ -9,11 +9,13 @@
 
 #include "backup/crypt/crypt_wrapping.h"
 #include "backup/crypt/genkey.h"
+#include "backup/error_codes.h"
 #include "backup/file_requests.h"
 #include "core/file/memfile.h"
 #include "core/file/pread_file.h"
 #include "io/files/file_delegate.h"
 #include "support/file_driver.h"
+#include "support/short_reading_file.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv {
@@ -23,6 +25,10 @@ using namespace Common;
 
 constexpr char16_t kPassword[] = u"pässword";
 constexpr uint32_t kPlain = 0, kAes = 1;  // the algorithms; the first asks for a password only
+
+constexpr uint32_t kEndOfFile = Messages::EndOfFile.code;
+constexpr uint32_t kFileNotFound = Messages::FileNotFound.code;
+constexpr uint32_t kNotSupported = Messages::NotSupported.code;
 
 std::string SomeBytes(size_t size, unsigned seed = 1) {
     std::mt19937 random(seed);
@@ -101,13 +107,14 @@ TEST(CryptStream, ReadsEveryFormOfSegments) {
             }
             uint32_t version;
             const auto* const information = keeps_information ? &writer.information : nullptr;
-            const auto stream = CreateDecryptingRIFile(file, kPassword, information, -1, &version);
+            const auto stream = CreateDecryptingRIFile(std::make_shared<ShortReadingFile>(file),
+                                                       kPassword, information, -1, &version);
             EXPECT_EQ(version, is_older ? 0 : 1);
             RIFileDelegate reader(stream);  // nothing but a reader
             DriveBesidePlainFile(reader, bytes);
             if (keeps_information) {
                 EXPECT_EQ(ThrownError([&] { CreateDecryptingRIFile(file, kPassword); }).GetCode(),
-                          0x2070009);
+                          kInvalidStreamData);
             }
         }
 }
@@ -227,7 +234,8 @@ TEST(CryptStream, KeepsWhatWasThereWhenTheDiskIsFull) {
 
 // The codes that a damaged file may give, when it is opened or read.
 bool IsDamage(const Error& error) {
-    for (const uint32_t code : {0x2070001, 0x2070002, 0x2070009, 0x207000F})
+    for (const uint32_t code :
+         {kDecryptingFileFailed, kCannotStartStream, kInvalidStreamData, kNewerStreamVersion})
         if (error.GetCode() == code) return true;
     return false;
 }
@@ -266,6 +274,31 @@ TEST(CryptStream, SaysThatAFileIsDamaged) {
     }
 }
 
+TEST(CryptStream, SaysThatAFileBecameShorter) {
+    const std::string bytes = SomeBytes(200);
+    const auto file = std::make_shared<MemoryFile>();
+    SegmentWriter writer;
+    writer.Append(file, bytes.substr(0, 100), 0);
+    const size_t boundary = file->GetSize();
+    writer.Append(file, bytes.substr(100), 100);
+    const std::string whole = ContentsOf(*file);
+
+    for (const size_t size :
+         {size_t{0}, size_t{5}, size_t{16}, size_t{70}, boundary, boundary + 70}) {
+        const auto cut = MakeFile(whole);
+        const auto stream = CreateDecryptingRIFile(cut, kPassword);
+        cut->Truncate(size);
+        std::string data(300, '\0');
+        size_t count;
+        stream->Read(data.data(), data.size(), count);
+        EXPECT_EQ(data.substr(0, count), bytes.substr(0, count));
+        EXPECT_EQ(count >= 100, size >= boundary) << size;
+        const Error error = stream->TakeError();
+        EXPECT_EQ(error.GetCode(), kInvalidStreamData) << size;
+        EXPECT_EQ(error.GetReason().GetCode(), kEndOfFile) << size;
+    }
+}
+
 TEST(CryptStream, RefusesWhatItCannotDo) {
     const auto file = std::make_shared<MemoryFile>();
     SegmentWriter().Append(file, "abc", 0);
@@ -285,22 +318,81 @@ TEST(CryptStream, RefusesWhatItCannotDo) {
         std::function<void()> call;
         uint32_t code, reason;
     } cases[] = {
-        {*reader, [&] { reader->Seek(-1); }, 0x2070008, 0},
-        {*reader, [&] { reader->Seek(4), reader->Read(&byte, 1, count); }, 0x2070008, 0x40002},
-        {*reader, [&] { reader->IOCTL(positional); }, 0x4000E, 0},
-        {*stranger, [&] { stranger->Read(&byte, 1, count); }, 0x2070001, 0x2070002},
-        {*both, [&] { both->Truncate(4); }, 0x2070008, 0x40002},
-        {*both, [&] { both->IOCTL(padding); }, 0x4000E, 0},
-        {*both, [&] { both->IOCTL(end); }, 0x4000E, 0},
-        {*both, [&] { WriteAll(*both, "d"), both->Truncate(0); }, 0x207000B, 0},
-        {*open, [&] { WriteAll(*open, "d"); }, 0x2070006, 0x2070002},
-        {*empty, [&] { WriteAll(*empty, "d"), empty->Read(&byte, 1, count); }, 0x2070008, 0x40002},
+        {*reader, [&] { reader->Seek(-1); }, kCannotSeekStream, 0},
+        {*reader, [&] { reader->Seek(4), reader->Read(&byte, 1, count); }, kCannotSeekStream,
+         kEndOfFile},
+        {*reader, [&] { reader->IOCTL(positional); }, kNotSupported, 0},
+        {*stranger, [&] { stranger->Read(&byte, 1, count); }, kDecryptingFileFailed,
+         kCannotStartStream},
+        {*both, [&] { both->Truncate(4); }, kCannotSeekStream, kEndOfFile},
+        {*both, [&] { both->IOCTL(padding); }, kNotSupported, 0},
+        {*both, [&] { both->IOCTL(end); }, kNotSupported, 0},
+        {*both, [&] { WriteAll(*both, "d"), both->Truncate(0); }, kSegmentIsOpen, 0},
+        {*open, [&] { WriteAll(*open, "d"); }, kCannotWriteSegment, kCannotStartStream},
+        {*empty, [&] { WriteAll(*empty, "d"), empty->Read(&byte, 1, count); }, kCannotSeekStream,
+         kEndOfFile},
     };
     for (const auto& c : cases) {
         c.call();
         const Error error = c.file.TakeError();
         EXPECT_EQ(error.GetCode(), c.code) << &c - cases;
         EXPECT_EQ(error.GetReason().GetCode(), c.reason) << &c - cases;
+    }
+}
+
+// A request of any kind, with room for its fields.
+struct AnyRequest : IoctlRequest {
+    using IoctlRequest::IoctlRequest;
+    uint64_t fields[4] = {};
+};
+
+// Takes every request.
+class WillingFile final : public RioFileDelegate {
+public:
+    using RioFileDelegate::RioFileDelegate;
+    void IOCTL(IoctlRequest& request) override { requests.insert(request.tag); }
+    std::set<uint64_t> requests;
+};
+
+TEST(CryptStream, KeepsPositionsOfTheDataFromTheFile) {
+    const auto file = std::make_shared<MemoryFile>();
+    SegmentWriter().Append(file, "abc", 0);
+    const auto below = std::make_shared<WillingFile>(file);
+    const auto stream = CreateCryptingRIOFile(below, kPassword, kPlain);
+    below->requests.clear();
+    constexpr char kNames[][5] = {"SDAT", "SHLS", "ALCI", "ADVS", "GSEC", "PRED"};
+    for (const bool is_writing : {false, true}) {
+        if (is_writing) WriteAll(*stream, "d");
+        for (const auto& name : kNames) {
+            AnyRequest request(name);
+            stream->IOCTL(request);
+            EXPECT_EQ(stream->TakeError().GetCode(), kNotSupported) << name;
+            EXPECT_FALSE(below->requests.contains(request.tag)) << name;
+        }
+    }
+}
+
+TEST(CryptStream, BeginsASegmentOnlyForWhatGoesIntoIt) {
+    const auto is_begun_by = [](const std::function<void(rio_file&)>& call) {
+        const auto file = std::make_shared<MemoryFile>();
+        const auto stream =
+            CreateCryptingRIOFile(std::make_shared<WillingFile>(file), kPassword, kPlain);
+        call(*stream);
+        stream->TakeError();
+        stream->Flush();
+        EXPECT_TRUE(stream->IsOk());
+        return file->GetSize() != 0;
+    };
+    EXPECT_FALSE(is_begun_by([](rio_file& stream) { WriteAll(stream, ""); }));
+
+    constexpr struct {
+        char name[5];
+        bool begins;
+    } kRequests[] = {{"GEBS", false}, {"GVIN", false}, {"PRLD", false}, {"UIOC", false},
+                     {"PTNF", true},  {"HDCH", true},  {"SPLT", true}};
+    for (const auto& [name, begins] : kRequests) {
+        AnyRequest request(name);
+        EXPECT_EQ(is_begun_by([&](rio_file& stream) { stream.IOCTL(request); }), begins) << name;
     }
 }
 
@@ -362,8 +454,8 @@ TEST(CryptStream, ReadsAroundMissingVolumes) {
             Read(*stream, data.data(), data.size());
             const Error error = stream->TakeError();
             if (missing.contains(volume)) {
-                EXPECT_EQ(error.GetCode(), 0x2070008u);
-                EXPECT_EQ(error.GetReason().GetCode(), 0x40011u);
+                EXPECT_EQ(error.GetCode(), kCannotSeekStream);
+                EXPECT_EQ(error.GetReason().GetCode(), kFileNotFound);
             } else {
                 EXPECT_EQ(data, bytes.substr(100 * volume + 1, 99));
             }
@@ -376,7 +468,7 @@ TEST(CryptStream, ReadsAroundMissingVolumes) {
     size_t count;
     stream->Read(data.data(), data.size(), count);
     EXPECT_EQ(count, 100u);
-    EXPECT_EQ(stream->TakeError().GetCode(), 0x2070005u);
+    EXPECT_EQ(stream->TakeError().GetCode(), kVolumeIsMissing);
 
     const auto open = [](auto file, auto ends, uint32_t missing) {
         return ThrownError([&] {
@@ -386,8 +478,8 @@ TEST(CryptStream, ReadsAroundMissingVolumes) {
     };
     for (const Error& error :
          {open(file, ends, 4), open(older, older_ends, 0), open(older, older_ends, 2)}) {
-        EXPECT_EQ(error.GetCode(), 0x2070002u);
-        EXPECT_EQ(error.GetReason().GetCode(), 0x40011u);
+        EXPECT_EQ(error.GetCode(), kCannotStartStream);
+        EXPECT_EQ(error.GetReason().GetCode(), kFileNotFound);
     }
 }
 
@@ -436,7 +528,7 @@ TEST(CryptStream, DescribesVolumesAsTheyHoldTheData) {
     GvinIoctlRequest none;
     none.query_offset = 1801;
     stream->IOCTL(none);
-    EXPECT_EQ(stream->TakeError().GetCode(), 0x40002u);
+    EXPECT_EQ(stream->TakeError().GetCode(), kEndOfFile);
 
     // Read-ahead reaches the volumes at the blocks that hold the region.
     PrldIoctlRequest region;

@@ -216,19 +216,19 @@ TEST(EncryptedStream, RefusesMisuseAndKeepsErrors) {
     const auto file = std::make_shared<LoggedFile>();
     const auto encrypted = Encrypt(file);
     Write(*encrypted, "x");
-    EXPECT_EQ(encrypted->TakeError().GetCode(), 0x4001Fu);
+    EXPECT_EQ(encrypted->TakeError().GetCode(), Messages::InvalidUsage.code);
     CrbfIoctlRequest buffer(31);
     encrypted->IOCTL(buffer);
-    EXPECT_EQ(encrypted->TakeError().GetCode(), 0x4001Fu);
+    EXPECT_EQ(encrypted->TakeError().GetCode(), Messages::InvalidUsage.code);
     OpenChain(*encrypted, 0);
     encrypted->Flush();
-    EXPECT_EQ(encrypted->TakeError().GetCode(), 0x4001Fu);
+    EXPECT_EQ(encrypted->TakeError().GetCode(), Messages::InvalidUsage.code);
 
     // Held back blocks outlive a failure, and are then written as if there had been none.
     Write(*encrypted, std::string(20, 'a'));
     file->refuses_writes = true;
     CloseChain(*encrypted);
-    EXPECT_EQ(encrypted->TakeError().GetCode(), 0x40004u);
+    EXPECT_EQ(encrypted->TakeError().GetCode(), Messages::DiskFull.code);
     file->refuses_writes = false;
     CloseChain(*encrypted);
     EXPECT_TRUE(encrypted->IsOk());
@@ -242,9 +242,9 @@ TEST(EncryptedStream, RefusesMisuseAndKeepsErrors) {
     OpenChain(*encrypted, 48);
     file->refuses_writes = true;
     Write(*encrypted, std::string(100, 'a'));
-    EXPECT_EQ(encrypted->TakeError().GetCode(), 0x40004u);
+    EXPECT_EQ(encrypted->TakeError().GetCode(), Messages::DiskFull.code);
     Write(*encrypted, "x");
-    EXPECT_EQ(encrypted->TakeError().GetCode(), 0x4001Fu);
+    EXPECT_EQ(encrypted->TakeError().GetCode(), Messages::InvalidUsage.code);
 }
 
 TEST(WrappingFiles, DependsOnTheKey) {
@@ -258,13 +258,13 @@ TEST(WrappingFiles, DependsOnTheKey) {
         EXPECT_FALSE(WrapForDecryption(input, key));
     }
     for (const KeyBlob& key : damaged) {
-        EXPECT_EQ(WrapForEncryption(output, key).GetCode(), 0x4000Du);
-        EXPECT_EQ(WrapForDecryption(input, key).GetCode(), 0x4000Du);
+        EXPECT_EQ(WrapForEncryption(output, key).GetCode(), Messages::FileCorrupted.code);
+        EXPECT_EQ(WrapForDecryption(input, key).GetCode(), Messages::FileCorrupted.code);
     }
     EXPECT_EQ(output, file);
     EXPECT_EQ(input, file);
     output = nullptr;
-    EXPECT_EQ(WrapForEncryption(output, password).GetCode(), 0x40007u);
+    EXPECT_EQ(WrapForEncryption(output, password).GetCode(), Messages::CannotOpenFile.code);
 }
 
 // An encrypted file with its data from position 16 on, and zeros behind it up to a whole block.
@@ -327,7 +327,7 @@ TEST(DecryptedFile, ReadsNoMoreThanItNeeds) {
 
     decrypted->Seek(15);
     Read(*decrypted, buffer, 1);
-    EXPECT_EQ(decrypted->TakeError().GetCode(), 0x4001Fu);
+    EXPECT_EQ(decrypted->TakeError().GetCode(), Messages::InvalidUsage.code);
 }
 
 TEST(DecryptedFile, ReadsAllOfAVolumeBeforeItGoesBackToTheOneBefore) {
@@ -398,7 +398,7 @@ TEST(DecryptedFile, AnswersRequestsInWholeBlocks) {
     EXPECT_TRUE(decrypted->IsOk());
     IoctlRequest refused("REAS");
     decrypted->IOCTL(refused);
-    EXPECT_EQ(decrypted->TakeError().GetCode(), 0x4000Eu);
+    EXPECT_EQ(decrypted->TakeError().GetCode(), Messages::NotSupported.code);
 }
 
 }  // namespace

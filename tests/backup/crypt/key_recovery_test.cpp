@@ -6,6 +6,7 @@
 
 #include "backup/crypt/genkey.h"
 #include "backup/crypt/recover.h"
+#include "backup/messages.h"
 #include "core/file/posix_folder.h"
 
 namespace Crypto {
@@ -15,7 +16,9 @@ using Common::Error;
 using Common::PosixFolder;
 using Bytes = std::vector<uint8_t>;
 
-constexpr uint32_t kFileCorrupted = 0x4000D, kNotSupported = 0x4000E, kWrongPassword = 0x4002F;
+constexpr uint32_t kFileCorrupted = Messages::FileCorrupted.code;
+constexpr uint32_t kNotSupported = Messages::NotSupported.code;
+constexpr uint32_t kWrongPassword = Messages::WrongPassword.code;
 
 EncryptionParameters ForPasswords(std::initializer_list<std::u16string_view> passwords) {
     EncryptionParameters parameters;

@@ -4,6 +4,7 @@
 
 #include "io/files/file_delegate.h"
 #include "support/file_driver.h"
+#include "support/short_reading_file.h"
 
 namespace VizOdiziv {
 namespace {
@@ -67,6 +68,12 @@ TEST(CachedRIFile, KeepsLongRowsOfBlocksOutOfTheCache) {
     cached->Seek(385);
     EXPECT_EQ(Read(*cached, 99), content.substr(385));
     EXPECT_EQ(file->reads, "380+10 390+10 400+5 ");
+}
+
+TEST(CachedRIFile, FillsItsBlocksFromAFileThatReadsShort) {
+    const std::string content(1000, 'c');
+    const auto file = std::make_shared<ShortReadingFile>(MakePlainFile(content));
+    DriveBesidePlainFile(*CreateCachedRIFile(file, CreateLruBlockCache(300, 2)), content);
 }
 
 TEST(CachedRIFile, FailsWhenTheFileBecameShorter) {
