@@ -46,7 +46,8 @@ bool FilesIterator::Advance() {
 }
 
 bool FilesIterator::EnterRoot(Here here) {
-    auto root = root_.OpenDir(u".");
+    auto root = root_.OpenSelf();
+    if (!root) root = root_.OpenDir(u".");
     if (!root) {
         SetError(Error(RaisedText(Messages::InvalidUsage, here)));
         return false;

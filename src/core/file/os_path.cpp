@@ -11,6 +11,8 @@
 namespace Common {
 namespace {
 
+constexpr uint32_t kUnknownDirectory = 0x25E0001;
+
 String GetPathOf(i_dir& directory) {
     String path = directory.GetDirPath();
     ThrowIfError(directory.TakeError());
@@ -71,7 +73,7 @@ String QueryDirectoryFullPathByID(KnownDirectory id) {
             return JoinPath(GetSpecialDirectoryPath(kHomeDirectory),
                             Format(Messages::ProductFolder));
     }
-    throw Error(0x25E0001);
+    throw Error(kUnknownDirectory);
 }
 
 bool DirectoryExist(const String& path) {

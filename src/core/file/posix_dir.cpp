@@ -72,8 +72,7 @@ struct ReachedPath {
 // Links are followed in what a caller gave, not in what an iterator showed.
 ReachedPath Reach(const PosixEntry& entry) {
     if (!entry.directory) return {entry.name};
-    if (!entry.directory->GetParent())
-        return {JoinPosixPath(entry.directory->GetName(), entry.name)};
+    if (entry.directory->IsPath()) return {JoinPosixPath(entry.directory->GetName(), entry.name)};
     auto directory = entry.directory->Enter();
     if (!directory) return {};
     return {JoinPosixPath(PathOf(*directory), entry.name), std::move(directory)};
@@ -92,7 +91,7 @@ int RunOn(Call call, const Entries&... entries) {
 std::shared_ptr<PosixPlace> MakePlace(const PosixEntry& entry, bool follows_link) {
     const auto& [directory, name] = entry;
     if (!directory) return std::make_shared<PosixPlace>(name);
-    if (follows_link && !directory->GetParent())
+    if (follows_link && directory->IsPath())
         return std::make_shared<PosixPlace>(JoinPosixPath(directory->GetName(), name));
     return std::make_shared<PosixPlace>(directory, name, follows_link);
 }
@@ -141,6 +140,11 @@ PosixEntry posix_dir::Find(i_dir::iterator& entry) {
 
 PosixEntry posix_dir::Find(const file_identifier& entry) { return Find(AsOwn(entry).native_name); }
 
+// Once an iterator has shown this directory it is asked itself, whatever has its name by now.
+PosixEntry posix_dir::AsHeld(const PosixEntry& entry) const {
+    return entry == GetSelf() && !place_->FollowsLink() ? PosixEntry{place_, "."} : entry;
+}
+
 std::unique_ptr<posix_file> posix_dir::Open(const PosixEntry& entry, int flags, uint8_t share_mode,
                                             uint32_t mode) {
     if (entry.name.empty()) return nullptr;
@@ -152,7 +156,8 @@ std::unique_ptr<posix_file> posix_dir::Open(const PosixEntry& entry, int flags, 
     }
     const int hold_flags = O_PATH | O_CLOEXEC | (flags & O_NOFOLLOW);
     const auto hold = [&](const char* path) { return open(path, hold_flags); };
-    return TakeFile(OpenHeld(Descriptor(RunOn(hold, entry)), flags), entry, flags, share_mode);
+    return TakeFile(OpenHeld(Descriptor(RunOn(hold, AsHeld(entry))), flags), entry, flags,
+                    share_mode);
 }
 
 std::unique_ptr<posix_file> posix_dir::Open(i_dir::iterator& entry, int flags, uint8_t share_mode) {
@@ -240,22 +245,26 @@ std::unique_ptr<posix_file> posix_dir::CreateFile(const String& name, int flags,
     return file;
 }
 
-std::unique_ptr<i_dir> posix_dir::OpenDir(const String& name) {
-    const PosixEntry entry = Find(name);
-    if (entry.name.empty()) return nullptr;
-    return std::make_unique<posix_dir>(entry == GetSelf() ? place_ : MakePlace(entry, true));
-}
+std::unique_ptr<i_dir> posix_dir::OpenDir(const String& name) { return MakeDir(Find(name), true); }
 
 std::unique_ptr<i_dir> posix_dir::OpenDir(const file_identifier& entry) {
-    const PosixEntry found = Find(entry);
-    if (found.name.empty()) return nullptr;
-    return std::make_unique<posix_dir>(MakePlace(found, !IsDirectory(AsOwn(entry).type)));
+    return MakeDir(Find(entry), !IsDirectory(AsOwn(entry).type));
 }
 
 std::unique_ptr<i_dir> posix_dir::OpenDir(i_dir::iterator& entry) {
     const PosixEntry found = Find(entry);
-    if (found.name.empty()) return nullptr;
-    return std::make_unique<posix_dir>(MakePlace(found, !IsDirectory(entry.GetType())));
+    return MakeDir(found, !found.name.empty() && !IsDirectory(entry.GetType()));
+}
+
+std::unique_ptr<i_dir> posix_dir::MakeDir(const PosixEntry& entry, bool follows_link) {
+    if (entry.name.empty()) return nullptr;
+    const bool is_same = entry == GetSelf() && (follows_link || !place_->FollowsLink());
+    return std::make_unique<posix_dir>(is_same ? place_ : MakePlace(entry, follows_link));
+}
+
+std::unique_ptr<i_dir> posix_dir::OpenSelf() {
+    SetError({});
+    return std::make_unique<posix_dir>(PosixPlace::BeginWalk(place_));
 }
 
 std::unique_ptr<i_dir> posix_dir::OpenDirOfFile(String& path) {
@@ -293,7 +302,7 @@ std::unique_ptr<i_dir::iterator> posix_dir::GetIterator() {
         return nullptr;
     }
     SetError({});
-    return std::make_unique<iterator>(place_, stream);
+    return std::make_unique<iterator>(PosixPlace::BeginWalk(place_, dirfd(stream)), stream);
 }
 
 std::unique_ptr<i_dir::iterator> posix_dir::GetIterator(const String& name) {
@@ -357,7 +366,7 @@ void posix_dir::EnableNotification(std::shared_ptr<NotificationSink> sink) {
     SetError({});
     if (!sink) return notification_.reset();
     if (!notification_)
-        notification_ = std::make_unique<posix_notification>(place_->GetPath(), OpenSelf());
+        notification_ = std::make_unique<posix_notification>(place_->GetPath(), OpenDir(u"."));
     SetError(notification_->Enable(std::move(sink)));
 }
 
@@ -430,7 +439,7 @@ void posix_dir::SetAccessRights(const String& name, const AccessRights& rights) 
 Descriptor posix_dir::OpenPath(const PosixEntry& entry) {
     if (entry.name.empty()) return Descriptor();
     const auto hold = [](const char* path) { return open(path, O_PATH | O_NOFOLLOW | O_CLOEXEC); };
-    Descriptor held(RunOn(hold, entry));
+    Descriptor held(RunOn(hold, AsHeld(entry)));
     if (!held) SetError(MakeFileError(Messages::CannotReadFile, entry.GetShownPath()));
     return held;
 }

@@ -75,6 +75,8 @@ public:
     std::unique_ptr<i_dir> OpenDir(i_dir::iterator& entry) override;
     std::unique_ptr<i_dir> OpenDir(const file_identifier& entry) override;
     std::unique_ptr<i_dir> OpenDirOfFile(String& path) override;
+    // Unlike OpenDir(u"."), it stays the directory that it is at its first use: for walks.
+    std::unique_ptr<i_dir> OpenSelf() override;
     std::unique_ptr<i_dir> OpenSpecialDir(uint32_t id) override;
 
     std::unique_ptr<i_dir::iterator> GetIterator() override;
@@ -134,7 +136,9 @@ private:
     PosixEntry Find(const String& name);
     PosixEntry Find(i_dir::iterator& entry);
     PosixEntry Find(const file_identifier& entry);
+    PosixEntry AsHeld(const PosixEntry& entry) const;
 
+    std::unique_ptr<i_dir> MakeDir(const PosixEntry& entry, bool follows_link);
     std::unique_ptr<posix_file> Open(const PosixEntry& entry, int flags, uint8_t share_mode,
                                      uint32_t mode = 0);
     std::unique_ptr<posix_file> Open(i_dir::iterator& entry, int flags, uint8_t share_mode);

@@ -45,7 +45,7 @@ std::shared_ptr<const std::string> ExtendShownPath(const std::shared_ptr<const s
 
 }  // namespace
 
-// The directories that are held, each below the one before; the first is that of the path.
+// The directories that are held, each below the one before; the first is the start of the walk.
 struct PosixPlace::Way {
     static constexpr size_t kMostHeld = 32;
 
@@ -57,18 +57,30 @@ PosixPlace::PosixPlace(std::string path)
     : name_(std::move(path)),
       shown_path_(std::make_shared<const std::string>(name_)),
       follows_link_(true),
-      depth_(0),
-      way_(std::make_shared<Way>()) {}
+      depth_(0) {}
 
 PosixPlace::PosixPlace(std::shared_ptr<PosixPlace> parent, std::string name, bool follows_link)
-    : parent_(std::move(parent)),
+    : parent_(BeginWalk(std::move(parent))),
       name_(std::move(name)),
       shown_path_(ExtendShownPath(parent_->shown_path_, name_)),
       follows_link_(follows_link),
       depth_(parent_->depth_ + 1),
       way_(parent_->way_) {}
 
+std::shared_ptr<PosixPlace> PosixPlace::BeginWalk(std::shared_ptr<PosixPlace> place,
+                                                  int descriptor) {
+    if (!place->IsPath()) return place;
+    auto start = std::make_shared<PosixPlace>(place->name_);
+    start->way_ = std::make_shared<Way>();
+    if (descriptor >= 0) {
+        Descriptor own(fcntl(descriptor, F_DUPFD_CLOEXEC, 0));
+        start->way_->steps = {{start.get(), 0, std::make_shared<const Descriptor>(std::move(own))}};
+    }
+    return start;
+}
+
 PosixPlace::~PosixPlace() {
+    if (IsPath()) return;
     {
         // No place below is left that could have a later step.
         const std::lock_guard lock(way_->mutex);
@@ -82,6 +94,10 @@ PosixPlace::~PosixPlace() {
 std::shared_ptr<const Descriptor> PosixPlace::Enter() const {
     const std::lock_guard lock(way_->mutex);
     auto& steps = way_->steps;
+    const auto held = std::ranges::lower_bound(steps, depth_, {}, &Step::depth);
+    if (held != steps.end() && held->place == this && !IsRemoved(*held->directory))
+        return held->directory;
+
     std::vector<const PosixPlace*> ahead;
     for (const PosixPlace* place = this; place; place = place->parent_.get()) {
         while (!steps.empty() && steps.back().depth > place->depth_) steps.pop_back();
@@ -97,7 +113,8 @@ std::shared_ptr<const Descriptor> PosixPlace::Enter() const {
             O_PATH | O_DIRECTORY | O_CLOEXEC | (place->follows_link_ ? 0 : O_NOFOLLOW);
         Descriptor next(openat(from, place->name_.c_str(), flags));
         if (!next) {
-            if (errno == ENOTDIR) errno = ENOENT;  // something else is there, or a link
+            // In the place of what was a directory there is something else, or a link.
+            if (errno == ENOTDIR && place->parent_) errno = ENOENT;
             return nullptr;
         }
         steps.push_back(

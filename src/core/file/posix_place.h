@@ -11,20 +11,32 @@ namespace Common {
 // below another place. Users can nest folders without limit, beyond any path that the system takes,
 // so a place knows its parent in place of its path.
 //
-// All places below one path share the descriptors of a few directories on the way to the one that
-// was entered last. From there the next is near, in whatever order a tree is walked. Threads may
-// use places of one tree at once, but two that walk branches thousands of levels deep should each
-// begin at a path of its own: they would take turns in going all the way.
+// A path is looked up anew by each operation; nothing stays open. But what is listed there, and
+// what is entered from the list, must be one directory, whatever is renamed or mounted meanwhile.
+// So each listing begins a walk: a place of its own, which is entered once and held as long as the
+// listing or a place below.
+//
+// All places of a walk share the descriptors of a few directories on the way to the one that was
+// entered last. From there the next is near, in whatever order a tree is walked. Threads may use
+// places of one walk at once, but two in branches thousands of levels deep should each begin their
+// own: they would take turns in going all the way.
 class PosixPlace {
 public:
     explicit PosixPlace(std::string path);
+
+    // Below a path this begins a walk.
     PosixPlace(std::shared_ptr<PosixPlace> parent, std::string name, bool follows_link);
     PosixPlace(const PosixPlace&) = delete;
     PosixPlace& operator=(const PosixPlace&) = delete;
     ~PosixPlace();
 
+    // A place from which to walk: for a path a new one, for others the place itself. The descriptor
+    // is that of the directory, if it is open already.
+    static std::shared_ptr<PosixPlace> BeginWalk(std::shared_ptr<PosixPlace> place,
+                                                 int descriptor = -1);
+
     // Goes from directory to directory, or to the very one that was entered here before, whatever
-    // has become of its name. Null with errno set when there is no way.
+    // has become of its name. Null with errno set when there is no way. Not for a mere path.
     std::shared_ptr<const Descriptor> Enter() const;
 
     std::string GetPath() const;
@@ -34,6 +46,8 @@ public:
 
     const std::shared_ptr<PosixPlace>& GetParent() const { return parent_; }  // null: of a path
     const std::string& GetName() const { return name_; }                      // or the path
+    bool FollowsLink() const { return follows_link_; }
+    bool IsPath() const { return !way_; }
 
 private:
     struct Way;
@@ -43,7 +57,7 @@ private:
     const std::shared_ptr<const std::string> shown_path_;
     const bool follows_link_;
     const size_t depth_;
-    const std::shared_ptr<Way> way_;
+    std::shared_ptr<Way> way_;  // null for a mere path
 };
 
 // An entry by its path below a directory, or without one by its whole path. An empty name is none.

@@ -14,6 +14,7 @@
 #include <optional>
 
 #include "core/common/exception.h"
+#include "core/common/guid.h"
 #include "core/common/safe_assert.h"
 #include "core/file/file_error.h"
 #include "core/file/file_name.h"
@@ -32,7 +33,8 @@ mode_t GetUmask() {
 }
 
 // The entry that is being rebuilt. What is set after its creation is set on the very entry that was
-// created, even if its name leads elsewhere by then. Every failure is thrown.
+// created, even if its name leads elsewhere by then. A file is written beside the old one and takes
+// its name when it is whole. Every failure is thrown.
 class RestoreTarget {
 public:
     RestoreTarget(posix_dir& directory, const String& name) : directory_(directory), name_(name) {}
@@ -44,6 +46,7 @@ public:
     void EnsureCreated() {
         if (!created_) CreateFile();
     }
+    void Finish();  // gives a file its name
     void Remove();  // if it was created and is no directory
 
     bool IsCreated() const { return created_.has_value(); }
@@ -57,7 +60,7 @@ public:
 
 private:
     bool MayCreate(EntryType type) const;
-    void RemoveOld(bool removes_file);
+    std::optional<EntryType> FindOld();
     void Hold(EntryType type);
     void DropInheritedAccess();
     int GetDescriptor() const { return file_ ? file_->GetDescriptor() : entry_.Get(); }
@@ -68,6 +71,7 @@ private:
     const String name_;
     std::optional<EntryType> created_;
     std::unique_ptr<posix_file> file_;
+    String file_name_;  // until it is whole
     Descriptor entry_;  // of all but files
     bool has_access_list_ = false;
 };
@@ -78,21 +82,25 @@ bool RestoreTarget::MayCreate(EntryType type) const {
     return !created_;
 }
 
-// Removes a symbolic link that has the name, or also a regular file.
-void RestoreTarget::RemoveOld(bool removes_file) {
-    const auto entry = directory_.GetIterator(name_);
+// What has the name now.
+std::optional<EntryType> RestoreTarget::FindOld() {
+    const auto entry = directory_.GetIterator(name_.empty() ? u"." : name_);
+    const Error error = directory_.TakeError();
+    if (error.GetCode() == Messages::FileNotFound.code) return std::nullopt;
+    ThrowIfError(error);
     // The name "." leads to the directory itself, which may well have been given through a link.
-    if (!entry || entry->GetName() != name_) return;
-    const EntryType type = entry->GetType();
-    if (type != EntryType::SymLink && !(removes_file && type == EntryType::File)) return;
-    directory_.Remove(name_);
-    ThrowIfError(directory_.TakeError());
+    return entry->GetName() == name_ ? entry->GetType() : EntryType::Directory;
 }
 
 void RestoreTarget::CreateFile() {
     if (!MayCreate(EntryType::File)) return;
-    RemoveOld(true);
-    file_ = directory_.CreatePrivate(name_);
+    const auto old = FindOld();
+    if (old && old != EntryType::File && old != EntryType::SymLink)
+        throw Error(Messages::FileExists).With("path", GetNativePath());
+    Guid guid;
+    if (!guid.Generate()) throw Error(Messages::CannotCreateFile);
+    file_name_ = Utf16FromUtf8('.' + guid.ToString() + ".tmp");
+    file_ = directory_.CreatePrivate(file_name_);
     if (!file_) throw directory_.TakeError();
     created_ = EntryType::File;
     DropInheritedAccess();
@@ -100,7 +108,10 @@ void RestoreTarget::CreateFile() {
 
 void RestoreTarget::CreateDir() {
     if (!MayCreate(EntryType::Directory)) return;
-    RemoveOld(false);
+    if (FindOld() == EntryType::SymLink) {
+        directory_.Remove(name_);
+        ThrowIfError(directory_.TakeError());
+    }
     directory_.CreateDir(name_, nullptr);
     const Error error = directory_.TakeError();
     const bool exists = error.GetCode() == Messages::FileExists.code;
@@ -143,9 +154,15 @@ void RestoreTarget::DropInheritedAccess() {
         removexattr(entry.c_str(), list);  // in vain where there is none
 }
 
+void RestoreTarget::Finish() {
+    if (!file_) return;
+    directory_.Rename(file_name_, name_);
+    ThrowIfError(directory_.TakeError());
+}
+
 void RestoreTarget::Remove() {
-    file_.reset();
-    if (created_ && *created_ != EntryType::Directory) directory_.Remove(name_);
+    if (created_ && *created_ != EntryType::Directory)
+        directory_.Remove(file_ ? file_name_ : name_);
 }
 
 // Takes the result of a system call. What the file system does not support is no failure.
@@ -325,6 +342,7 @@ void RestoreChunkProcessor::DoRestore() {
     const int64_t time = modification_time_ != 0 ? modification_time_ : creation_time_;
     if (time != 0) target_.SetTimes(time, time);
     SetOwnerAndMode();
+    target_.Finish();
 }
 
 void RestoreChunkProcessor::ProcessChunk(ChunkKind kind, i_file& chunk) {

@@ -13,10 +13,10 @@ public:
 // Rebuilds an entry of the directory that gets the request from the chunks of its backup.
 //
 // A directory there is kept. A file is always a new one: who has the old one open, or another link
-// to it, sees nothing of what is restored. A regular file there is removed for it, and so is a
-// symbolic link in the place of a file or a directory. Any other entry there is an error. After a
-// failure the entry is removed, unless it is a directory. Until the mode is set only the file's
-// owner can read its data.
+// to it, sees nothing of what is restored. It is written beside a regular file or symbolic link
+// that is there, as ".GUID.tmp", and replaces it once it is whole. A directory replaces a symbolic
+// link. Any other entry there is an error. After a failure the new entry is removed, unless it is a
+// directory. Until the mode is set only the file's owner can read its data.
 struct RstrIoctlRequest : IoctlRequest {
     static constexpr uint32_t kNoTimes = 0x2;
 

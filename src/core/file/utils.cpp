@@ -1,15 +1,27 @@
 #include "core/file/utils.h"
 
+#include <cerrno>
 #include <vector>
 
 namespace Common {
 namespace {
 
+// Whether there is a directory, or a link to one, which only shows when it is listed.
+bool IsThere(rio_dir& directory) {
+    const auto self = directory.GetSelfIterator();
+    const bool is_link = self && self->GetType() == EntryType::SymLink;
+    const bool is_there =
+        is_link ? directory.GetIterator() != nullptr : self && IsDirectory(self->GetType());
+    directory.SetError({});
+    return is_there;
+}
+
 // Creates one directory; one that is there already is as good.
 Error CreateOne(rio_dir& directory) {
     directory.CreateDir(u".");
     Error error = directory.TakeError();
-    return error.FindByCode(Messages::FileExists.code) ? Error() : error;
+    const bool exists = error.FindByCode(Messages::FileExists.code) && IsThere(directory);
+    return exists ? Error() : error;
 }
 
 // The directory around another; none at the top of the name space.
@@ -46,8 +58,9 @@ struct DoomedDir {
     bool is_emptied;  // or is not to be listed
 };
 
-// Removes the files of a directory and adds its directories to the list.
-void RemoveFiles(rio_dir& directory, std::vector<DoomedDir>& doomed, Error& error) {
+// Removes the files of a directory but one, and adds its directories to the list.
+void RemoveFiles(rio_dir& directory, const String& kept, std::vector<DoomedDir>& doomed,
+                 Error& error) {
     const auto entry = directory.GetIterator();
     if (!entry) return KeepFirst(error, directory.TakeError());
 
@@ -55,7 +68,7 @@ void RemoveFiles(rio_dir& directory, std::vector<DoomedDir>& doomed, Error& erro
     for (; entry->IsOk(); entry->Next()) {
         const EntryType type = entry->GetType();
         if (!IsDirectory(type)) {
-            files.push_back(entry->GetName());
+            if (entry->GetName() != kept) files.push_back(entry->GetName());
         } else if (type == EntryType::Directory || IsUnlisted(type)) {
             if (auto inner = directory.OpenDir(*entry))
                 doomed.push_back({std::move(inner), IsUnlisted(type)});
@@ -92,15 +105,20 @@ Error SimpleCopyFile(i_file* source, o_file* destination, size_t block_size, uin
 }
 
 Error MakeDirectoryTree(rio_dir& directory) {
-    const auto self = directory.GetSelfIterator();
-    directory.SetError({});
-    if (!self) return CreateWithParents(directory);
-    const EntryType type = self->GetType();
-    const bool is_file = !IsDirectory(type) && type != EntryType::SymLink;
-    return is_file ? Error(Messages::FileExists) : Error();
+    return IsThere(directory) ? Error() : CreateWithParents(directory);
 }
 
-Error RemoveDirectoryTree(rio_dir& root, TreeRemoval removal) {
+Error FlushDirectory(i_dir& directory) {
+    const auto opened = directory.OpenI(u".", kShared);
+    if (!opened) return directory.TakeError();
+    auto* const file = dynamic_cast<o_file*>(opened.get());
+    if (!file) return Error(Messages::NotSupported);
+    file->Flush();
+    Error error = file->TakeError();
+    return error.GetReason().GetNumberParameter("code") == EINVAL ? Error() : error;
+}
+
+Error RemoveDirectoryTree(rio_dir& root, TreeRemoval removal, const String& last_file) {
     const bool is_whole = removal == TreeRemoval::Whole;
     const auto self = root.GetSelfIterator();
     if (!self) return root.TakeError();
@@ -118,11 +136,13 @@ Error RemoveDirectoryTree(rio_dir& root, TreeRemoval removal) {
     if (!doomed.back().directory) return error;
     while (!doomed.empty()) {
         rio_dir& directory = *doomed.back().directory;
+        const bool is_root = doomed.size() == 1;
         if (!std::exchange(doomed.back().is_emptied, true)) {
-            RemoveFiles(directory, doomed, error);
+            RemoveFiles(directory, is_root ? last_file : String(), doomed, error);
             continue;
         }
-        if (is_whole || doomed.size() > 1) {
+        if (is_root && !last_file.empty() && !error) directory.Remove(last_file);
+        if (is_whole || !is_root) {
             directory.RemoveDir(u".");
             KeepFirst(error, directory.TakeError());
         }

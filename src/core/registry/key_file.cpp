@@ -10,6 +10,7 @@
 #include "core/file/file_error.h"
 #include "core/file/file_name.h"
 #include "core/file/posix_file.h"
+#include "core/file/utils.h"
 #include "core/registry/merge.h"
 #include "core/text/case_mapping.h"
 #include "core/xml/xml_reader.h"
@@ -162,8 +163,8 @@ void FileAccessor::Replace(const xml_tag& document, int old_descriptor) {
         folder_->Remove(temporary_name);
         throw;
     }
-    // Puts the new name on the disk as well, which some file systems do not support.
-    if (const auto folder = folder_->OpenI(u".", kShared)) fsync(DescriptorOf(*folder));
+    // The new name is there for all to see: a failure to put it on the disk takes nothing back.
+    FlushDirectory(*folder_);
 }
 
 void FileAccessor::Remove() {

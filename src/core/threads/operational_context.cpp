@@ -5,6 +5,8 @@
 namespace Core {
 namespace {
 
+constexpr uint32_t kCannotGetContext = 0xB70008;
+
 class OperationalContextDataHolder final : public OperationalContextData {
 public:
     explicit OperationalContextDataHolder(const OperationalContext& context)
@@ -38,13 +40,13 @@ private:
 OperationalContext* OperationalContextAccessorImpl::GetContext() const {
     OperationalContext* context = nullptr;
     if (GetOperationalContext(&context, 1)) return context;
-    Common::TraceErrorAtLevel1(Common::Error(0xB70008));
+    Common::TraceErrorAtLevel1(Common::Error(kCannotGetContext));
     return nullptr;
 }
 
 void OperationalContextAccessorImpl::SetContext(OperationalContext* context) const {
     if (SetOperationalContext(context, 1)) return;
-    const Common::Error error(0xB70007);
+    const Common::Error error(kCannotSetContext);
     Common::TraceErrorAtLevel1(error);
     throw error;
 }

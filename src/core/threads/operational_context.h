@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <mutex>
 
@@ -7,13 +8,15 @@
 
 namespace Core {
 
+constexpr uint32_t kCannotSetContext = 0xB70007;
+
 // The operational context that the agent keeps for the calling thread.
 class OperationalContextAccessorImpl {
 public:
     // Null when there is none, and when the agent refuses, which is traced.
     OperationalContext* GetContext() const;
 
-    // Null clears it. Throws 0xB70007 when the agent refuses.
+    // Null clears it. Throws kCannotSetContext when the agent refuses.
     void SetContext(OperationalContext* context) const;
 };
 

@@ -1,9 +1,16 @@
 #include "io/files/temp_file.h"
 
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <chrono>
+
 #include "core/common/explain.h"
 #include "core/common/guid.h"
 #include "core/common/tracing.h"
 #include "core/file/os_path.h"
+#include "core/file/posix_file.h"
 #include "core/file/utils.h"
 #include "core/process/environment.h"
 #include "io/files/create_directory.h"
@@ -17,7 +24,11 @@ namespace {
 
 using Common::Error;
 using Common::rio_dir;
+using Common::rio_file;
 using Common::String;
+
+constexpr char16_t kLockName[] = u".remove-when-unlocked";
+constexpr auto kLongestSweep = std::chrono::milliseconds(20);
 
 // Creates a directory that only its owner can enter, and those above it where they are missing.
 // One that is there already is an error.
@@ -32,6 +43,48 @@ String MakeName(const String& prefix) {
     Common::Guid guid;
     if (!guid.Generate()) throw Error(Messages::CannotCreateFile);
     return Common::Format(prefix.empty() ? u"{0}" : prefix, guid);
+}
+
+// Doesn't wait for others. The lock belongs to the open file, not to the process, so it keeps out
+// this one as well. That of a file which was removed meanwhile is worth nothing.
+bool TryLock(rio_file& file) {
+    const auto* own = dynamic_cast<Common::posix_file*>(&file);
+    struct stat status;
+    return own && flock(own->GetDescriptor(), LOCK_EX | LOCK_NB) == 0 &&
+           fstat(own->GetDescriptor(), &status) == 0 && status.st_nlink > 0;
+}
+
+// The file gets its name once it is locked: who finds it unlocked finds an abandoned directory.
+// Null where there are no locks; then nobody can tell, and the directory stays.
+std::unique_ptr<rio_file> CreateLock(rio_dir& directory) {
+    const String new_name = String(kLockName) + u".new";
+    auto lock = directory.Create(new_name, Common::kShared);
+    if (lock && !TryLock(*lock)) lock.reset();
+    if (lock) directory.Rename(new_name, kLockName);
+    return directory.TakeError() ? nullptr : std::move(lock);
+}
+
+// Null unless the directory was created here by a process that has ended.
+std::unique_ptr<rio_file> TakeAbandonedLock(rio_dir& directory) {
+    const auto entry = directory.GetIterator(kLockName);
+    if (!entry || entry->GetType() != Common::EntryType::File || entry->GetUnixOwner() != geteuid())
+        return nullptr;
+    auto lock = directory.OpenIO(*entry, Common::kShared);
+    return lock && TryLock(*lock) ? std::move(lock) : nullptr;
+}
+
+// What there is no time for is left to the next sweep.
+void RemoveAbandoned(rio_dir& parent) {
+    const auto end = std::chrono::steady_clock::now() + kLongestSweep;
+    const auto entry = parent.GetIterator();
+    for (; entry && entry->IsOk(); entry->Next()) {
+        if (!IsDirectory(entry->GetType())) continue;
+        const auto directory = parent.OpenDir(*entry);  // no link, whatever is there by now
+        if (const auto lock = TakeAbandonedLock(*directory))
+            Common::RemoveDirectoryTree(*directory, Common::TreeRemoval::Whole, kLockName);
+        if (std::chrono::steady_clock::now() > end) break;
+    }
+    parent.SetError({});
 }
 
 }  // namespace
@@ -50,13 +103,23 @@ TemporaryFileObject::~TemporaryFileObject() {
     if (is_kept_) return;
     const auto remove = [&] {
         if (DoesDirectoryExist(*directory_))
-            Common::ThrowIfError(Common::RemoveDirectoryTree(*directory_));
+            Common::ThrowIfError(Common::RemoveDirectoryTree(
+                *directory_, Common::TreeRemoval::Whole, lock_ ? kLockName : u""));
     };
     try {
         Common::Explain(Messages::CannotDeleteTemporaryFile, remove, GetPath());
     } catch (...) {
         Common::TraceErrorAtLevel3(Common::ConvertAnyExceptionToError());
     }
+}
+
+void TemporaryFileObject::Keep() {
+    is_kept_ = true;
+    if (!lock_) return;
+    directory_->Remove(kLockName);
+    const Error error = directory_->TakeError();
+    if (error.GetCode() != Messages::FileNotFound.code) Common::ThrowIfError(error);
+    lock_.reset();
 }
 
 String TemporaryFileObject::GetPath() const { return Common::GetFullPath(*directory_); }
@@ -68,11 +131,13 @@ std::unique_ptr<TemporaryFileObject> CreateTemporaryDirectory(rio_dir& parent, c
     // What is removed in the end must not be the parent, or lie outside it.
     if (parent.CompareDir(*directory) != Common::i_dir::Relation::Inside)
         throw Error(Messages::CannotResolveFilePath, name);
-    if (create) {
-        if (const Error error = CreatePrivateDirectory(*directory))
-            throw Error(Messages::CannotCreateFile).AddReason(error);
-    }
-    return std::make_unique<TemporaryFileObject>(std::move(directory));
+    if (!create) return std::make_unique<TemporaryFileObject>(std::move(directory));
+
+    RemoveAbandoned(parent);
+    if (const Error error = CreatePrivateDirectory(*directory))
+        throw Error(Messages::CannotCreateFile).AddReason(error);
+    auto lock = CreateLock(*directory);
+    return std::make_unique<TemporaryFileObject>(std::move(directory), std::move(lock));
 }
 
 }  // namespace VizOdiziv

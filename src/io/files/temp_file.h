@@ -12,17 +12,20 @@ std::unique_ptr<Common::rio_dir> OpenTempDirectory();
 // somebody has put in its place only the link is removed.
 class TemporaryFileObject {
 public:
-    explicit TemporaryFileObject(std::unique_ptr<Common::rio_dir> directory)
-        : directory_(std::move(directory)) {}
+    // With a lock file, the directory is one that was created by CreateTemporaryDirectory.
+    explicit TemporaryFileObject(std::unique_ptr<Common::rio_dir> directory,
+                                 std::unique_ptr<Common::rio_file> lock = nullptr)
+        : directory_(std::move(directory)), lock_(std::move(lock)) {}
     ~TemporaryFileObject();
     TemporaryFileObject(const TemporaryFileObject&) = delete;
     TemporaryFileObject& operator=(const TemporaryFileObject&) = delete;
 
     Common::String GetPath() const;  // ends in "/"
-    void Keep() { is_kept_ = true; }
+    void Keep();
 
 private:
     const std::unique_ptr<Common::rio_dir> directory_;
+    std::unique_ptr<Common::rio_file> lock_;
     bool is_kept_ = false;
 };
 
@@ -32,6 +35,10 @@ private:
 // With `create` it is there at once, for its owner alone; a name that is taken already throws,
 // since all that is there would be removed in the end. Otherwise whoever uses the object creates
 // it.
+//
+// One that is created holds the file ".remove-when-unlocked", locked until the process ends or the
+// directory is removed or kept. So what killed processes have left in `parent` is told from what is
+// in use, and the next one to be created removes it.
 std::unique_ptr<TemporaryFileObject> CreateTemporaryDirectory(Common::rio_dir& parent,
                                                               const Common::String& prefix,
                                                               bool create);

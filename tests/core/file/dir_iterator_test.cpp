@@ -111,6 +111,23 @@ TEST_F(FilesIteratorTest, HoldsFewDirectoriesOpen) {
     EXPECT_EQ(Walk(files), std::vector(middle + 1, all.end()));
 }
 
+TEST_F(FilesIteratorTest, StaysInTheTreeThatItEntered) {
+    Shell("for i in $(seq 9); do mkdir -p tree/$i; touch tree/$i/old; done");
+    Shell("cd tree; for i in $(seq 50); do mkdir n; cd n; done");
+    const auto tree = dir_->OpenDir(u"tree");
+    FilesIterator files(*tree, {.reports_root = true});
+    const auto all = Walk(files);
+    const auto deepest = std::ranges::max_element(all, {}, &std::string::size);
+    i_dir* root;
+    String name;
+    files.Next(root, name);
+    for (auto path = all.begin(); path < deepest; ++path) files.Advance();
+
+    Shell("mv tree moved; for i in $(seq 9); do mkdir -p tree/$i; touch tree/$i/new; done");
+    EXPECT_EQ(root->OpenDir(u"1")->GetIterator()->GetName(), u"old");
+    EXPECT_EQ(Walk(files), std::vector(deepest + 1, all.end()));
+}
+
 TEST_F(FilesIteratorTest, TellsWhatItCouldNotList) {
     FilesIterator files(*dir_);
     i_dir* directory;

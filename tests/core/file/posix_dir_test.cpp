@@ -203,7 +203,9 @@ TEST_F(PosixDir, StaysInATreeThatItWalks) {
     Read(*a->OpenI(*held, kShared), text, 3);
     EXPECT_STREQ(text, "own") << "the file that the iterator describes";
 
+    const uint64_t inode = a->GetSelfIterator()->GetInode();
     Shell("mv tree/a tree/old; ln -s ../victim tree/a");
+    EXPECT_EQ(a->GetSelfIterator()->GetInode(), inode);
     for (const auto* directory : {&unused_a, &a, &b, &same_b, &b_by_identifier}) {
         const bool is_known = directory != &unused_a;
         EXPECT_EQ((*directory)->GetIterator() != nullptr, is_known);
@@ -219,6 +221,22 @@ TEST_F(PosixDir, StaysInATreeThatItWalks) {
 
     Shell("rm -r tree; mkdir -p tree/a/b; touch tree/a/b/y");
     EXPECT_EQ(b->GetIterator()->GetName(), u"y") << "the new one of that name";
+}
+
+// What is renamed or mounted between two walks shows in the second, and holds up nobody.
+TEST_F(PosixDir, FindsItsPathAnewForEachWalk) {
+    const auto tree = dir_->OpenDir(u"tree");
+    const auto swap = [this](const std::string& name) {
+        Shell("mv tree before_" + name + "; mkdir -p tree/sub; touch tree/sub/" + name);
+    };
+    swap("a");
+    EXPECT_EQ(tree->OpenDir(*tree->GetIterator())->GetIterator()->GetName(), u"a");
+    EXPECT_EQ(tree->OpenDir(*tree->GetIterator()->GetIdentifier())->GetIterator()->GetName(), u"a");
+    EXPECT_EQ(CountDescriptors(path_), 0);
+    const auto listing = tree->GetIterator();
+    swap("b");
+    EXPECT_EQ(tree->OpenDir(*listing)->GetIterator()->GetName(), u"a") << "which is listed";
+    EXPECT_EQ(tree->OpenDir(*tree->GetIterator())->GetIterator()->GetName(), u"b");
 }
 
 TEST_F(PosixDir, KnowsItsFileSystem) {

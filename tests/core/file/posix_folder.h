@@ -52,6 +52,16 @@ private:
     rlimit saved_;
 };
 
+// How many descriptors of this process lead to a path or below it.
+inline int CountDescriptors(const std::string& path) {
+    int count = 0;
+    for (const auto& descriptor : std::filesystem::directory_iterator("/proc/self/fd")) {
+        std::error_code error;
+        count += std::filesystem::read_symlink(descriptor, error).native().starts_with(path);
+    }
+    return count;
+}
+
 // Lets the listings of a directory fail that this process has begun.
 inline void BreakListings(const std::string& path) {
     const int no_directory = open("/dev/null", O_RDONLY);

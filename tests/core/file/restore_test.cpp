@@ -120,7 +120,7 @@ TEST_F(Restore, HidesTheDataUntilTheModeIsSet) {
         std::string modes;
     } watcher;
     const auto mode = [this] { return Shell("stat -c %a file"); };
-    watcher.get_mode = mode;
+    watcher.get_mode = [this] { return Shell("find . -type f ! -name file -printf '%m '"); };
     callback_ = &watcher;
     const mode_t old_mask = umask(027);
 
@@ -128,7 +128,7 @@ TEST_F(Restore, HidesTheDataUntilTheModeIsSet) {
     EXPECT_EQ(mode(), "604\n");
     EXPECT_EQ(Run(u"file", {{PlainData, "y"}}), 0u);
     EXPECT_EQ(mode(), "640\n") << "that of a new file";
-    EXPECT_EQ(watcher.modes, "600\n600\n");
+    EXPECT_EQ(watcher.modes, "600 600 ");
     umask(old_mask);
 }
 
@@ -171,7 +171,8 @@ TEST_F(Restore, ReadsStreamsWithHoles) {
     EXPECT_EQ(Shell("stat -c %s a; tr -d '\\0' < a"), "4096\n0123456789");
 }
 
-TEST_F(Restore, RefusesDamagedChunksAndLeavesNothing) {
+TEST_F(Restore, RefusesDamagedChunksAndLeavesTheOldFile) {
+    Shell("echo old > x");
     constexpr int64_t kHuge = 0x7FFFFFFFFFFFFFFF;
     constexpr uint32_t kEnd = Messages::EndOfFile.code;
     const std::string data = Stream(1, 1) + "x";
@@ -205,12 +206,12 @@ TEST_F(Restore, RefusesDamagedChunksAndLeavesNothing) {
     for (const auto& c : cases) {
         EXPECT_EQ(Run(u"x", {{c.kind, c.bytes}}), c.expected)
             << int(c.kind) << " " << testing::PrintToString(c.bytes);
-        EXPECT_EQ(Shell("ls -A"), "");
+        EXPECT_EQ(Shell("ls -A; cat x"), "x\nold\n");
     }
 
     reader_error_ = Error(Messages::CannotReadFile);
     EXPECT_EQ(Run(u"x", {{PlainData, "cut"}}), Messages::CannotReadFile.code);
-    EXPECT_EQ(Shell("ls -A"), "");
+    EXPECT_EQ(Shell("ls -A; cat x"), "x\nold\n");
 }
 
 TEST_F(Restore, CanBeCancelledAndTellsProgress) {
@@ -219,11 +220,12 @@ TEST_F(Restore, CanBeCancelledAndTellsProgress) {
     const Chunks chunks = {{PlainData, std::string(20000, 'x')}, {UnixInfo, File(0600)}};
     EXPECT_EQ(Run(u"x", chunks), 0u);
     EXPECT_THAT(observer.progress, ElementsAre(16384, 3616));
+    Shell("echo old > x");
     for (const size_t count : {1, 2}) {
         observer = {};
         observer.cancel_after = count;
         EXPECT_EQ(Run(u"x", chunks), Messages::Canceled.code);
-        EXPECT_EQ(Shell("ls -A"), "");
+        EXPECT_EQ(Shell("ls -A; cat x"), "x\nold\n");
     }
 }
 
@@ -237,7 +239,7 @@ TEST_F(Restore, SkipsTimesAndForeignAttributesOnly) {
     const std::string unsupported =
         Bytes(uint16_t{10}, uint64_t{1}) + std::string("unknown.x\0v", 11);
     EXPECT_EQ(Run(u"x", {{ExtendedAttributes, unsupported}}), Messages::NotSupported.code);
-    EXPECT_EQ(Shell("ls -A"), "");
+    EXPECT_EQ(Shell("ls -A"), "x\n");
 }
 
 // Without the rights to give a file away.

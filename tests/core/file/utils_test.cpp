@@ -65,7 +65,17 @@ TEST_F(FileUtils, CreatesMissingDirectories) {
     const auto below_file = dir_->OpenDir(u"file/b/c");
     EXPECT_EQ(MakeDirectoryTree(*below_file).GetCode(), Messages::CannotCreateFile.code);
     EXPECT_TRUE(below_file->IsOk());
-    EXPECT_EQ(MakeDirectoryTree(*dir_->OpenDir(u"file")).GetCode(), Messages::FileExists.code);
+    Shell("ln -s nowhere broken; ln -s file file_link");
+    for (const char16_t* path : {u"file", u"broken", u"file_link", u"broken/below"})
+        EXPECT_EQ(MakeDirectoryTree(*dir_->OpenDir(path)).GetCode(), Messages::FileExists.code)
+            << ToString(String(path));
+    EXPECT_EQ(Shell("ls -d nowhere*"), "ls: cannot access 'nowhere*': No such file or directory\n");
+}
+
+TEST_F(FileUtils, FlushesDirectoriesOnADisk) {
+    EXPECT_FALSE(FlushDirectory(*dir_));
+    EXPECT_FALSE(FlushDirectory(*dir_->OpenDir(u"/proc"))) << "which has nothing to flush";
+    EXPECT_EQ(FlushDirectory(*dir_->OpenDir(u"gone")).GetCode(), Messages::FileNotFound.code);
 }
 
 TEST_F(FileUtils, RemovesATreeAndNothingBehindItsLinks) {

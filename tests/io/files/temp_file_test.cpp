@@ -9,6 +9,7 @@
 #include "agent/tracer.h"
 #include "core/file/posix_folder.h"
 #include "io/files/create_directory.h"
+#include "support/kill_test.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv {
@@ -42,9 +43,11 @@ TEST_F(TempFile, OpensTheConfiguredDirectory) {
     for (int i = 0; i < 2; ++i) EXPECT_EQ(OpenTempDirectory()->GetDirPath(), folder + u"/a/b/");
     EXPECT_EQ(Shell("stat -c %a a a/b"), "755\n700\n");
 
-    Shell("touch file");
-    setenv("APP_TEMP_DIR", (path_ + "/file").c_str(), 1);
-    EXPECT_EQ(ThrownError(OpenTempDirectory).GetCode(), 0x4000Au);
+    Shell("touch file; ln -s nowhere link");
+    for (const std::string name : {"/file", "/link"}) {
+        setenv("APP_TEMP_DIR", (path_ + name).c_str(), 1);
+        EXPECT_EQ(ThrownError(OpenTempDirectory).GetCode(), 0x4000Au) << name;
+    }
 }
 
 TEST_F(TempFile, CreatesTheDefaultDirectory) {
@@ -87,14 +90,48 @@ TEST_F(TempFile, LeavesAloneWhatIsNotItsOwn) {
                   0x15D0133u);
 
     auto replaced = CreateTemporaryDirectory(*dir_, u"replaced", true);
-    Shell("rmdir replaced; ln -s others replaced");
+    Shell("rm -r replaced; ln -s others replaced");
     replaced.reset();
     EXPECT_EQ(Shell("find * | sort"), "link\nothers\nothers/file\n");
 }
 
+TEST_F(TempFile, RemovesOnlyWhatKilledProcessesLeft) {
+    const auto in_use = CreateTemporaryDirectory(*dir_, u"in use", true);
+    Shell(R"sh(
+        mkdir others others/left unmarked; touch others/left/.remove-when-unlocked unmarked/file
+        ln -s others/left link; mkdir marked; ln -s ../unmarked/file marked/.remove-when-unlocked
+    )sh");
+    EXPECT_TRUE(RunInChild([&] {
+        CreateTemporaryDirectory(*dir_, u"kept", true).release()->Keep();
+        CreateTemporaryDirectory(*dir_, u"left", true).release();
+        Shell("mkdir left/a; touch left/b left/a/c");
+    }));
+    // On a busy machine one may run out of time.
+    for (int i = 0; i < 10; ++i) CreateTemporaryDirectory(*dir_, u"", true);
+    EXPECT_EQ(Shell("find . -mindepth 1 | sort"),
+              "./in use\n./in use/.remove-when-unlocked\n./kept\n./link\n./marked\n"
+              "./marked/.remove-when-unlocked\n./others\n./others/left\n"
+              "./others/left/.remove-when-unlocked\n./unmarked\n./unmarked/file\n");
+}
+
+// At worst an empty directory stays, without its lock file.
+TEST_F(TempFile, LeavesNoDataWheneverItIsKilled) {
+    const auto create_and_remove = [&] {
+        const auto directory = CreateTemporaryDirectory(*dir_, u"", true);
+        Shell("cd " + Utf8FromUtf16(directory->GetPath()) +
+              "; mkdir sub; touch sub/data data1 data2 data3 data4");
+    };
+    for (size_t point = 0;; point += 2) {
+        const bool was_killed = RunWithFault(DiskFault::KILL, point, create_and_remove).was_reached;
+        CreateTemporaryDirectory(*dir_, u"", true);
+        ASSERT_EQ(Shell("find . -name '*data*'; rm -rf *"), "") << point;
+        if (!was_killed) break;
+    }
+}
+
 TEST_F(TempFile, TracesWhatItCannotRemove) {
     auto directory = CreateTemporaryDirectory(*dir_, u"directory", true);
-    Shell("rmdir directory; touch directory");
+    Shell("rm -r directory; touch directory");
     directory.reset();
     EXPECT_THAT(log_.errors, testing::ElementsAre(testing::Pair(3, 0x15D0136u)));
 }
