@@ -1,5 +1,10 @@
 #pragma once
 
+#include <fcntl.h>  // has macros of these names, which would change the values below
+
+#undef LOCK_READ
+#undef LOCK_WRITE
+
 #include "core/text/utf16.h"
 #include "tasks/canceller.h"
 

@@ -25,6 +25,9 @@ public:
 };
 
 // The streams of one location. Calls with the name of a stream that does not exist throw 0x40011.
+//
+// A stream that was created is on the disk, its name too, once the file that CreateStream gave is
+// flushed. A renamed one is there at once, a deleted one may come back after a power cut.
 class BackupStreamAccessor {
 public:
     // What CreateStream makes.

@@ -1,0 +1,33 @@
+#include "archive/places/locations/archive_names.h"
+
+#include "backup/volume_names.h"
+#include "core/uri/archive_uri.h"
+#include "core/uri/utils.h"
+
+namespace VizOdiziv {
+
+using Common::String;
+
+String GetArchiveNameFromFileName(const String& file_name) {
+    if (Common::IsArlUri(file_name)) return file_name;
+    const String name = Backup::Utils::ParseVolumeFileName(file_name).BaseName;
+    return name.empty() ? Backup::Utils::GetFileStem(file_name) : name;  // "2021.qxf"
+}
+
+String GetArchiveNameOfArchiveData(Backup::Impl::ArchiveData& data) {
+    if (data.GetLocation()->GetTraits()->IsTape()) return data.GetName();
+    return GetArchiveNameFromFileName(data.GetFileName());
+}
+
+String GetArchiveDataLocationPath(Backup::Impl::ArchiveData& data) {
+    constexpr std::u16string_view kScheme = u"file:";
+    const String path = Common::UnescapeUri(data.GetLocation()->GetPath());
+    return path.starts_with(kScheme) ? path.substr(kScheme.size()) : path;
+}
+
+Common::Credentials GetArchiveDataCredentials(Backup::Impl::ArchiveData& data) {
+    const auto holder = data.GetCallbackHolder();
+    return (holder ? holder->GetCredentials() : std::nullopt).value_or(Common::Credentials());
+}
+
+}  // namespace VizOdiziv
