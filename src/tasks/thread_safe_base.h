@@ -32,6 +32,8 @@ protected:
     // The object, locked until the end of the expression.
     auto GetGuard() const { return Guard(*this); }
 
+    const std::shared_ptr<Common::Mutex> mutex_;  // for the wrappers of what the object gives
+
 private:
     class Guard {
     public:
@@ -44,7 +46,6 @@ private:
         Object& object_;
     };
 
-    const std::shared_ptr<Common::Mutex> mutex_;
     std::shared_ptr<Object> object_;
 };
 

@@ -109,7 +109,7 @@ public:
             if (volume.volume_number != 0) return SetError(Error(Messages::EndOfFile));
             volume.volume_start = 0;
             volume.volume_size = GetSize();
-        } else {
+        } else if (request.tag != PrldIoctlRequest().tag) {  // nothing is far away
             SetNotSupported();
         }
     }

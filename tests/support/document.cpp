@@ -4,10 +4,11 @@
 
 #include <fstream>
 
-std::string ReadProjectFile(const std::string& path) {
+std::string ReadProjectFile(const std::string& path, bool is_stripped) {
     std::ifstream file(PROJECT_FOLDER "/" + path);
     std::string text;
-    for (std::string line; std::getline(file >> std::ws, line);) text += line + "\n";
+    for (std::string line; std::getline(is_stripped ? file >> std::ws : file, line);)
+        text += line + "\n";
     return text;
 }
 

@@ -6,8 +6,8 @@
 // Documents whose examples are code that a test runs.
 
 // A file of the project, without indents, which examples have in the code alone, and without empty
-// lines.
-std::string ReadProjectFile(const std::string& path);
+// lines; or as it is.
+std::string ReadProjectFile(const std::string& path, bool is_stripped = true);
 
 // What stands in the document between each such opening and the next "```".
 std::vector<std::string> FindBlocks(const std::string& document, const std::string& opening);

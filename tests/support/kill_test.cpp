@@ -35,7 +35,9 @@ namespace {
 using Calls = std::vector<int>;
 const Calls kWrites = {SYS_write, SYS_pwrite64, SYS_writev, SYS_pwritev};
 const Calls kFileCalls = {SYS_ftruncate, SYS_fallocate, SYS_fsync, SYS_fdatasync};
-const Calls kNameCalls = {SYS_rename, SYS_renameat, SYS_renameat2, SYS_unlink, SYS_unlinkat};
+const Calls kNameCalls = {SYS_rename, SYS_renameat, SYS_renameat2,
+                          SYS_unlink, SYS_unlinkat, SYS_openat,  // those that create
+                          SYS_mkdir};
 constexpr int kExitCode = 64;  // and the fields of FaultyRun as bits
 
 template <class T>
@@ -46,7 +48,14 @@ T Check(T result) {
 
 // Of this thread, and those that it starts.
 int InterceptCalls() {
-    std::vector<sock_filter> filter{BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr))};
+    std::vector<sock_filter> filter{
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_openat, 0, 4),
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[2])),
+        BPF_JUMP(BPF_JMP | BPF_JSET | BPF_K, O_CREAT, 0, 1),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_USER_NOTIF),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+    };
     for (const Calls& calls : {kWrites, kFileCalls, kNameCalls})
         for (const int call : calls) {
             filter.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, uint32_t(call), 0, 1));

@@ -95,17 +95,19 @@ TEST(SimpleTaskWorkflow, IsForcedToStopWhenDestroyed) {
     };
     const auto callback = std::make_shared<Callback>();
     std::string log;
-    std::atomic<bool> terminated = false;
+    std::atomic<bool> started = false, terminated = false;
     auto workflow = std::make_unique<SimpleTaskWorkflow>(Workers(1));
     const auto registration = workflow->RegisterTerminationCallback(callback);
     workflow->Start();
     workflow->PushTask(MakeTask([&] {
+                           started = true;
                            while (!terminated) std::this_thread::yield();
                        }),
                        1);
     const auto waiting = MakeTask("x", log);
     waiting->AddObserver(std::make_shared<Listener>("waiting", log));
     workflow->PushTask(waiting, 1);
+    while (!started) std::this_thread::yield();
     auto destroyed = BlockedCall([&] { workflow.reset(); });
     EXPECT_TRUE(IsBlocked(destroyed));
     terminated = true;

@@ -5,8 +5,9 @@
 
 #include "core/common/error.h"
 #include "core/common/guid.h"
+#include "dto/credentials.h"
 
-// The agent's profiles, which keep the secrets of its users and of the machine. Both interfaces
+// The agent's profiles, which keep the secrets of its users and of the machine. All interfaces
 // belong to one component. The order of the virtual functions is part of the interface.
 namespace AccessManagement {
 
@@ -148,6 +149,13 @@ public:
                          const void*) {
         throw MakeUnsupportedError();
     }
+};
+
+// Gives the user name and password for which a logon stands.
+class CredentialsResolverManager {
+public:
+    virtual ~CredentialsResolverManager() = default;
+    virtual Common::Error Resolve(const Logon& logon, Common::Credentials& credentials) = 0;
 };
 
 }  // namespace AccessManagement

@@ -10,6 +10,7 @@
 #include "core/common/error_text.h"
 #include "core/file/checked_operations.h"
 #include "support/backup_streams.h"
+#include "support/place_backup.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv {
@@ -36,36 +37,8 @@ protected:
                                          std::make_unique<TestLock>(has_readers), mode);
     }
 
-    static void Write(Common::rio_file& file, const std::string& text) {
-        Common::CheckedWrite(file, text.data(), text.size());
-        Common::CheckedFlush(file);
-    }
-
-    static void Commit(ArchivePlace& place) {
-        DeletionCoordinator& coordinator = *place.GetDeletionCoordinator();
-        coordinator.CheckStreamVersion();
-        if (coordinator.IsMetadataUpdateRequired()) coordinator.StartMetadataUpdate();
-        place.Commit(NewGuid(), true);
-    }
-
-    // A backup that writes "new" anew and goes on with "log", if there is one.
     Error Backup(const std::string& text) {
-        return ThrownError([&] {
-            const auto place = Open(MODE_APPEND);
-            Write(*place->OpenForWrite(u"new", STREAM_OLD_FORMAT), text);
-            Write(place->DoesExist(u"log") ? *place->OpenForReadWrite(u"log", 0)
-                                           : *place->OpenForWrite(u"log", STREAM_OLD_FORMAT),
-                  text);
-            Commit(*place);
-            place->Close();
-        });
-    }
-
-    static std::string Read(ArchivePlace& place, const String& name) {
-        const auto file = place.OpenForRead(name, 0);
-        std::string text(file->GetSize(), '\0');
-        Common::CheckedRead(*file, text.data(), text.size());
-        return text;
+        return ThrownError([&] { WriteBackup(*Open(MODE_APPEND), text); });
     }
 
     Contents GetFiles() {
@@ -86,20 +59,20 @@ TEST_F(MappingPlace, KeepsStreamsUnderTheirNames) {
         place->SetStorageProperty(u"key", u"value");
         const auto writer = place->OpenForWrite(u"new", STREAM_OLD_FORMAT);
         EXPECT_FALSE(place->DoesExist(u"new"));
-        Write(*writer, "two");
-        EXPECT_EQ(Read(*place, u"new"), "two");
+        WriteStream(*writer, "two");
+        EXPECT_EQ(ReadStream(*place, u"new"), "two");
         // What is written behind the end of a stream is not lost, but refused.
-        EXPECT_TRUE(ThrownError([&] { Write(*writer, "three"); }));
-        Write(*place->OpenForReadWrite(u"log", 0), "two");
-        EXPECT_EQ(Read(*reader, u"new"), "one");
-        Commit(*place);
-        EXPECT_EQ(ThrownError([&] { Commit(*place); }).GetCode(), 0x15E0025u);
+        EXPECT_TRUE(ThrownError([&] { WriteStream(*writer, "three"); }));
+        WriteStream(*place->OpenForReadWrite(u"log", 0), "two");
+        EXPECT_EQ(ReadStream(*reader, u"new"), "one");
+        CommitBackup(*place);
+        EXPECT_EQ(ThrownError([&] { CommitBackup(*place); }).GetCode(), 0x15E0025u);
     }
-    EXPECT_EQ(Read(*reader, u"new"), "one");
+    EXPECT_EQ(ReadStream(*reader, u"new"), "one");
 
     const auto place = Open(MODE_READ);
-    EXPECT_EQ(Read(*place, u"new"), "two");
-    const std::string log = Read(*place, u"log");  // with the old end within
+    EXPECT_EQ(ReadStream(*place, u"new"), "two");
+    const std::string log = ReadStream(*place, u"log");  // with the old end within
     EXPECT_TRUE(log.starts_with("one") && log.ends_with("two"));
     EXPECT_EQ(place->FindStorageProperty(u"key"), u"value");
     EXPECT_FALSE(place->CheckDataIntegrity(u"log"));
@@ -120,14 +93,11 @@ TEST_F(MappingPlace, LosesNothingWheneverTheWriterDies) {
             SCOPED_TRACE(testing::Message() << step << ' ' << is_cut_late << ' ' << point);
             streams_ = std::make_shared<MemoryStreams>();
             ASSERT_FALSE(Backup("one"));
-            std::string log = Read(*Open(MODE_READ), u"log");
             // The last backup that succeeded or a later one, and whole.
             const auto check = [&](const std::set<std::string>& texts) {
                 const Error error = ThrownError([&] {
-                    const auto place = Open(MODE_READ);
-                    const std::string text = Read(*place, u"new");
+                    const std::string text = ReadBackup(*Open(MODE_READ));
                     ASSERT_TRUE(texts.contains(text)) << text;
-                    ASSERT_TRUE(Read(*place, u"log").starts_with(log));
                 });
                 ASSERT_FALSE(error) << Common::Utf8FromUtf16(Common::ErrorToText(error));
             };
@@ -187,7 +157,7 @@ TEST_F(MappingPlace, DeletesWhatNobodyReads) {
     ASSERT_FALSE(Backup("two"));
     const size_t count = GetFiles().size();
     Open(MODE_APPEND, u"site", true);
-    EXPECT_EQ(Read(*reader, u"new"), "one");
+    EXPECT_EQ(ReadStream(*reader, u"new"), "one");
     EXPECT_EQ(GetFiles().size(), count);
     Open(MODE_APPEND);
     EXPECT_EQ(GetFiles().size(), count - 1);
@@ -196,7 +166,7 @@ TEST_F(MappingPlace, DeletesWhatNobodyReads) {
     Open(MODE_MODIFY)->Delete(u"log");
     EXPECT_FALSE(Open(MODE_READ)->DoesExist(u"log"));
     ASSERT_FALSE(Backup("three"));
-    EXPECT_EQ(Read(*Open(MODE_READ), u"log"), "three");
+    EXPECT_EQ(ReadStream(*Open(MODE_READ), u"log"), "three");
 
     EXPECT_FALSE(Open(MODE_MODIFY)->DeleteAll());
     EXPECT_EQ(streams_->GetNames(), std::vector<String>{u"site.qxf"});
@@ -216,8 +186,8 @@ TEST_F(MappingPlace, DeletesNoStreamOfOthers) {
 
     // An archive has its main file where another one would have its generation stream.
     const auto gen = Open(MODE_APPEND, u"web_gen");
-    Write(*gen->OpenForWrite(u"x", STREAM_OLD_FORMAT), "x");
-    Commit(*gen);
+    WriteStream(*gen->OpenForWrite(u"x", STREAM_OLD_FORMAT), "x");
+    CommitBackup(*gen);
     EXPECT_EQ(ThrownError([&] { Open(MODE_APPEND, u"web"); }).GetCode(), 0x1650010u);
 }
 

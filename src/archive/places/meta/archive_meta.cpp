@@ -1,5 +1,7 @@
 #include "archive/places/meta/archive_meta.h"
 
+#include <algorithm>
+
 #include "archive/places/meta/archive_streams.h"
 #include "archive/places/meta/stream_with_footer.h"
 #include "archive/places/stream_names.h"
@@ -63,6 +65,10 @@ std::optional<String> ArchiveMeta::FindStorageProperty(const String& name) const
 void ArchiveMeta::RemoveStorageProperty(const String& name) {
     const MutexGuard guard(&mutex_);
     raw_->StorageProperties.erase(name);
+}
+
+bool ArchiveMeta::HasSessionAt(uint64_t offset) const {
+    return std::ranges::count(raw_->Sessions, offset, &ArchiveSessionMetaEntry::StartOffset) != 0;
 }
 
 void ArchiveMeta::AddSession(const ArchiveSessionMetaEntry& session) {

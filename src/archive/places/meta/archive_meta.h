@@ -33,6 +33,7 @@ public:
     void RemoveStorageProperty(const Common::String& name);
 
     bool HasSessions() const { return !raw_->Sessions.empty(); }
+    bool HasSessionAt(uint64_t offset) const;
     void AddSession(const ArchiveSessionMetaEntry& session);
     void UpdateLastSession(uint64_t added_size);  // it goes on; there must be one
 

@@ -48,6 +48,12 @@ uint32_t ComputeHeaderCrc(const StreamDescription& description) {
     throw Error(Common::RaisedText(Messages::FileCorrupted, here)).AddReason(Error(reason));
 }
 
+bool IsVersionSupported(const StreamDescription& description) {
+    return description.Version >= kOldestVersion &&
+           description.Version <= kStreamDescriptionVersion &&
+           (description.Version <= 3 || description.ArchiveVersion <= kArchiveVersion);
+}
+
 void CheckStreamVersion(const StreamDescription& description, Common::Here here = {}) {
     const auto fail = [&](Common::ErrorText text, auto... arguments) {
         throw Error(Common::RaisedText(text, here), arguments...);
@@ -58,41 +64,44 @@ void CheckStreamVersion(const StreamDescription& description, Common::Here here 
         fail(Messages::ArchiveVersionNotSupported, description.ArchiveVersion);
 }
 
-StreamDescription ReadDescription(FlatDeserializer& from, uint64_t payload_size) {
-    StreamDescription description;
-    Serialization::ReadFields(from, description);
-    const uint32_t version = description.Version, content_version = from.GetContentVersion();
-    if (content_version <= 3) description.ArchiveVersion = version == 3 ? 2 : 1;
-
-    // The oldest descriptions have a content version of their own, and no CRCs.
-    if (version < 2 || content_version != (version == 2 ? 1 : version))
-        ThrowCorrupted(Messages::StreamHeaderInvalid);
-    CheckStreamVersion(description);
-    if (version > 2 && description.HeaderCrc != ComputeHeaderCrc(description))
-        ThrowCorrupted(Messages::StreamHeaderInvalid);
-    if (description.DataSize > payload_size) ThrowCorrupted(Messages::StreamHeaderInvalid);
-    return description;
-}
-
-// The end that the bytes, which begin at `start` in their file, end with.
-std::optional<StreamEnd> ReadStreamEnd(std::string_view bytes, uint64_t start) {
-    const uint64_t end = start + bytes.size();
+// The description that the bytes end with, or nothing where its length lies.
+std::optional<std::string_view> FindDescription(std::string_view bytes) {
     bytes.remove_suffix(kSignature.size());
     uint64_t length = 0;
     if (bytes.size() < sizeof length) return {};
     bytes.remove_suffix(sizeof length);
-    std::memcpy(&length, bytes.end(), sizeof length);
-    if (length > std::min(bytes.size(), kLongestDescription)) return {};
-    const uint64_t payload_size = start + bytes.size() - length;
-    bytes.remove_prefix(bytes.size() - length);
-    if (!bytes.starts_with(kFlatSignature)) return {};
+    std::memcpy(&length, bytes.data() + bytes.size(), sizeof length);
+    if (length > bytes.size()) return {};
+    return bytes.substr(bytes.size() - length);
+}
+
+// Of one that this program is too old for, nothing is sure but the version.
+StreamEnd ReadStreamEnd(std::string_view bytes, uint64_t end) {
+    const uint64_t payload_size = end - kSignature.size() - sizeof(uint64_t) - bytes.size();
+    StreamDescription description;
+    FlatDeserializer record(bytes.data(), bytes.size(), Serialization::Utf8Strings);
+    Serialization::ReadFields(record, description);
+    const uint32_t version = description.Version, content_version = record.GetContentVersion();
+    if (content_version <= 3) description.ArchiveVersion = version == 3 ? 2 : 1;
+
+    // The oldest descriptions have a content version of their own, and no CRCs.
+    const bool is_known = 3 <= version && version <= kStreamDescriptionVersion;
+    if (version < kOldestVersion || content_version != (version == 2 ? 1 : version) ||
+        (is_known && (description.HeaderCrc != ComputeHeaderCrc(description) ||
+                      description.DataSize > payload_size)))
+        ThrowCorrupted(Messages::StreamHeaderInvalid);
+    return {description, payload_size, end};
+}
+
+// The end that the bytes end with, if it is one. Data is full of what only begins like one, so little
+// of that may come to an exception.
+std::optional<StreamEnd> TryReadStreamEnd(std::string_view bytes, uint64_t end) {
+    const auto record =
+        FindDescription(bytes.substr(bytes.size() - std::min(bytes.size(), kLongestEnd)));
+    if (!record || !record->starts_with(kFlatSignature)) return {};
     try {
-        FlatDeserializer record(bytes.data(), bytes.size(), Serialization::Utf8Strings);
-        return StreamEnd{ReadDescription(record, payload_size), payload_size, end};
-    } catch (const Error& error) {
-        if (error.GetCode() == Messages::ArchiveTooNew.code ||
-            error.GetCode() == Messages::ArchiveVersionNotSupported.code)
-            throw;
+        return ReadStreamEnd(*record, end);
+    } catch (const Error&) {
         return {};
     }
 }
@@ -153,21 +162,16 @@ std::shared_ptr<ri_file> OpenStreamReader(std::shared_ptr<ri_file> file,
                                           StreamDescription& description) {
     const uint64_t size = file->GetSize();
     Common::EnsureFileObjectValid(*file);
-    char signature[kSignature.size()] = {};
-    if (size >= sizeof signature) {
-        Common::CheckedSeek(*file, size - sizeof signature);
-        Common::CheckedRead(*file, signature, sizeof signature);
-    }
-    if (kSignature != std::string_view(signature, sizeof signature))
-        ThrowCorrupted(Messages::StreamSignatureInvalid);
-
-    const std::shared_ptr<ri_file> signed_part =
-        CreateLimitedRiFile(file, 0, size - sizeof signature);
-    const uint64_t length = SeekFooter(*signed_part);
-    const uint64_t payload_size = size - sizeof signature - sizeof length - length;
-    FlatDeserializer record(*signed_part, Serialization::Utf8Strings);
-    description = ReadDescription(record, payload_size);
-    return CreateLimitedRiFile(std::move(file), 0, payload_size);
+    std::string bytes(std::min<uint64_t>(size, kLongestEnd), '\0');
+    Common::CheckedSeek(*file, size - bytes.size());
+    Common::CheckedRead(*file, bytes.data(), bytes.size());
+    if (!bytes.ends_with(kSignature)) ThrowCorrupted(Messages::StreamSignatureInvalid);
+    const auto record = FindDescription(bytes);
+    if (!record) throw Error(Messages::CannotSeekFile);
+    const StreamEnd end = ReadStreamEnd(*record, size);
+    CheckStreamVersion(end.description);
+    description = end.description;
+    return CreateLimitedRiFile(std::move(file), 0, end.payload_size);
 }
 
 Error CheckStreamIntegrity(std::shared_ptr<ri_file> file) {
@@ -198,9 +202,7 @@ void CheckStreamHeader(const ArchiveMeta& meta, StreamKind kind,
 bool IsStreamHeaderOfArchive(const ArchiveMeta& meta, StreamKind kind,
                              const StreamDescription& description) {
     return description.Kind == kind && description.ArchiveId == meta.GetArchiveId() &&
-           description.Version >= kOldestVersion &&
-           description.Version <= kStreamDescriptionVersion &&
-           (description.Version <= 3 || description.ArchiveVersion <= kArchiveVersion);
+           IsVersionSupported(description);
 }
 
 std::optional<StreamEnd> FindLastStreamEnd(ri_file& file, uint64_t from, uint64_t to,
@@ -218,8 +220,11 @@ std::optional<StreamEnd> FindLastStreamEnd(ri_file& file, uint64_t from, uint64_
         for (std::string_view rest = block;;) {
             rest = rest.substr(0, rest.rfind(kSignature) + kSignature.size());
             if (!rest.ends_with(kSignature) || start + rest.size() <= first) break;
-            const std::optional<StreamEnd> end = ReadStreamEnd(rest, start);
-            if (end && accept(*end)) return end;
+            const std::optional<StreamEnd> end = TryReadStreamEnd(rest, start + rest.size());
+            if (end && accept(*end)) {
+                CheckStreamVersion(end->description);
+                return end;
+            }
             rest.remove_suffix(1);
         }
     }

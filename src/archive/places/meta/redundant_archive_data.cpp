@@ -46,6 +46,14 @@ bool BeginsLikeArchiveData(ri_file& file) {
     return kRecord.starts_with(begin) || kLost.starts_with(begin);
 }
 
+// Whether what was written before the end is as it was. Throws when it can't be read: who took an
+// older commit for the last one would wipe this one out.
+bool IsWhole(const std::shared_ptr<ri_file>& file, const StreamEnd& end) {
+    const Error error = CheckStreamIntegrity(CreateLimitedRiFile(file, 0, end.end));
+    if (error && !error.FindByCode(Messages::FileCorrupted.code)) throw error;
+    return !error;
+}
+
 std::shared_ptr<AppArchiveData> OpenSecondCopy(
     const std::shared_ptr<BackupStreamAccessor>& accessor, const String& name) {
     const auto open = [&](uint32_t mode) -> std::shared_ptr<AppArchiveData> {
@@ -129,23 +137,26 @@ AppArchiveDataWithRedundancy::Copy AppArchiveDataWithRedundancy::Examine(
     if (!copy.data->Exists()) return copy;
     try {
         const std::shared_ptr<ri_file> file = copy.data->OpenForRead();
-        copy.size = GetFileSize(*file);
-        bool has_metadata = false;
-        const auto is_whole = [&](const StreamEnd& end) {
-            if (end.description.Kind != KIND_ARCHIVE_DATA) return false;
-            has_metadata = true;
-            return !CheckStreamIntegrity(CreateLimitedRiFile(file, 0, end.end));
-        };
-        const auto end = FindLastStreamEnd(*file, 0, *copy.size, is_whole);
-        if (!end) {
-            copy.is_foreign = !has_metadata && !BeginsLikeArchiveData(*file);
-            return copy;
-        }
+        const uint64_t size = GetFileSize(*file);
+        copy.size = size;
+
+        // In its middle, a file of somebody else may hold whole archives of ours.
+        auto end = FindLastStreamEnd(*file, size - std::min<uint64_t>(size, 1), size);
+        copy.is_foreign =
+            end ? end->description.Kind != KIND_ARCHIVE_DATA : !BeginsLikeArchiveData(*file);
+        if (copy.is_foreign) return copy;
+        if (!end) end = FindLastStreamEnd(*file, 0, size);
+        while (end && !IsWhole(file, *end))
+            end = FindLastStreamEnd(*file, 0, end->payload_size - end->description.DataSize);
+        if (!end) return copy;
+
         // A second copy bears the name of the main one. The archive "site_dup" has its own.
-        const String name =
-            Backup::Utils::VolumeNameGenerator(copy.data->GetName()).GetVolumeName(0);
-        copy.is_foreign = is_second != (IsGeneratedStreamName(name, kSecondCopy) &&
-                                        end->description.Name != name);
+        const String name = copy.data->GetName();
+        const String first_name = Backup::Utils::VolumeNameGenerator(name).GetVolumeName(0);
+        const bool has_own_name =
+            end->description.Name == name || end->description.Name == first_name;
+        copy.is_foreign =
+            is_second != (IsGeneratedStreamName(first_name, kSecondCopy) && !has_own_name);
         if (copy.is_foreign) return copy;
         copy.end = end->end;
         copy.description = end->description;
@@ -195,6 +206,7 @@ private:
 
 std::shared_ptr<rio_file> AppArchiveDataWithRedundancy::OpenForWrite() {
     CheckUnchanged();
+    is_changing_ = true;
     MakeCopiesAlike();
     return std::make_shared<File>(*this, copies_[0].data->OpenForWrite());
 }
@@ -202,9 +214,16 @@ std::shared_ptr<rio_file> AppArchiveDataWithRedundancy::OpenForWrite() {
 // Machines may not see each other's locks, and a share may be mounted over the folder. A commit
 // would wipe out the backups of others.
 void AppArchiveDataWithRedundancy::CheckUnchanged() {
-    for (const Copy& copy : copies_)
-        if (GetStreamSize(*accessor_, copy.data->GetName()) != copy.size)
-            throw Error(Messages::ArchiveLocked);
+    for (const Copy& copy : copies_) {
+        if (!copy.error) {
+            if (GetStreamSize(*accessor_, copy.data->GetName()) != copy.size)
+                throw Error(Messages::ArchiveLocked);
+            continue;
+        }
+        // What can be read by now may have the last commit.
+        const Copy now = Examine(copy.data, &copy == &copies_[1]);
+        if (!now.error && !now.IsLike(copies_[serving_])) throw copy.error;
+    }
 }
 
 void AppArchiveDataWithRedundancy::MakeCopiesAlike() {
@@ -214,9 +233,7 @@ void AppArchiveDataWithRedundancy::MakeCopiesAlike() {
         Delete(other);
         return;
     }
-    const bool is_alike = other.end == serving.end && other.size == other.end &&
-                          other.description.ArchiveId == serving.description.ArchiveId;
-    if (!is_alike) Rebuild(other, serving);
+    if (!other.IsLike(serving) || other.size != other.end) Rebuild(other, serving);
     if (serving.size != serving.end) Rebuild(serving, other);
     serving_ = 0;
 }
@@ -233,7 +250,7 @@ void AppArchiveDataWithRedundancy::Rebuild(Copy& copy, Copy& source) {
 }
 
 void AppArchiveDataWithRedundancy::Delete(Copy& copy) {
-    if (!copy.size) return;
+    if (!copy.data->Exists()) return;
     const String name = copy.data->GetName();
     accessor_->DeleteStream(name);
     copy = {CreateNewArchiveDataOverStreamAccessor(accessor_, name, false)};
@@ -247,6 +264,7 @@ void AppArchiveDataWithRedundancy::FinishCommit() {
     CopyWhole(*CreateLimitedRiFile(from, old_size, size - old_size), size - old_size, *to);
     Common::CheckedFlush(*to);
     for (Copy& copy : copies_) copy.size = copy.end = size;
+    is_changing_ = false;
 }
 
 void AppArchiveDataWithRedundancy::DeleteVolumes(const std::set<uint32_t>& volumes) {
@@ -260,6 +278,7 @@ void AppArchiveDataWithRedundancy::FlushToDisk() {
 }
 
 void AppArchiveDataWithRedundancy::RollBack() {
+    if (!is_changing_) return;  // what is new there is the commit of somebody else
     for (const Copy& copy : copies_) {
         const String name = copy.data->GetName();
         const std::optional<uint64_t> size = GetStreamSize(*accessor_, name);

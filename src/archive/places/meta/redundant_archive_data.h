@@ -50,6 +50,10 @@ private:
         StreamDescription description{};
         bool is_foreign = false;
         Common::Error error{};  // it couldn't be read
+
+        bool IsLike(const Copy& other) const {
+            return end == other.end && description.ArchiveId == other.description.ArchiveId;
+        }
     };
     class File;
 
@@ -63,6 +67,7 @@ private:
     const std::shared_ptr<BackupStreamAccessor> accessor_;
     Copy copies_[2];  // the main one first
     size_t serving_ = 0;
+    bool is_changing_ = false;  // since OpenForWrite, until the commit is whole
 };
 
 Common::String GetSecondaryMetaStreamName(const Common::String& base_name);

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "archive/places/archive_place.h"
+#include "io/files/block_cache.h"
+
+namespace VizOdiziv {
+
+// Reads streams that are opened with STREAM_CACHED through the cache.
+std::unique_ptr<ArchivePlace> CreateArchivePlaceWithCacheSupport(
+    std::shared_ptr<ArchivePlace> place, std::shared_ptr<BlockCache> cache);
+
+}  // namespace VizOdiziv

@@ -1,0 +1,415 @@
+#include "archive/places/single_stream_place.h"
+
+#include "archive/items/messages.h"
+#include "archive/places/messages.h"
+#include "archive/places/meta/archive_meta.h"
+#include "archive/places/meta/archive_streams.h"
+#include "core/common/exception.h"
+#include "core/common/random.h"
+#include "core/common/tracing.h"
+#include "core/file/checked_operations.h"
+#include "core/file/file_checks.h"
+#include "io/files/combined_rio_file.h"
+#include "io/files/file_delegate.h"
+#include "io/files/file_stub.h"
+#include "io/files/limited_ri_file.h"
+#include "io/files/positional_file.h"
+
+namespace VizOdiziv {
+namespace {
+
+using Common::Error;
+using Common::MutexGuard;
+using Common::ri_file;
+using Common::rio_file;
+using Common::String;
+
+// ---- The file, which is opened once
+
+// Gives the users of the archive data their own views of the open file.
+class CloneAppArchiveData final : public AppArchiveData {
+public:
+    CloneAppArchiveData(std::shared_ptr<AppArchiveData> data, std::shared_ptr<rio_file> file)
+        : data_(std::move(data)),
+          clones_(CreateRioFileCloneGenerator(std::make_unique<RioFileDelegate>(std::move(file)))) {
+    }
+
+    std::shared_ptr<ri_file> OpenForRead() override { return OpenForWrite(); }
+    std::shared_ptr<rio_file> OpenForWrite() override {
+        std::unique_ptr<rio_file> clone;
+        clones_->Generate(clone);
+        return clone;
+    }
+    uint64_t GetIdentifier() override { return data_->GetIdentifier(); }
+    String GetName() override { return data_->GetName(); }
+    uint64_t GetSize() override { return data_->GetSize(); }
+    void DeleteVolumes(const std::set<uint32_t>& volumes) override {
+        data_->DeleteVolumes(volumes);
+    }
+    bool Exists() override { return data_->Exists(); }
+
+private:
+    const std::shared_ptr<AppArchiveData> data_;
+    const std::unique_ptr<ValueGenerator<std::unique_ptr<rio_file>>> clones_;
+};
+
+// While a tape is read that is to be written, its location has to list the backups on it.
+class EnumeratingScope {
+public:
+    explicit EnumeratingScope(Backup::BackupLocation* location) : location_(location) {
+        if (location_) old_value_ = Exchange(1);
+    }
+    ~EnumeratingScope() {
+        if (location_) Common::TraceExceptionOf([&] { Exchange(old_value_); });
+    }
+
+private:
+    uint32_t Exchange(uint32_t value) {
+        Backup::BackupOptions options = location_->GetBackupOptions();
+        std::swap(options.Enumeration, value);
+        location_->SetBackupOptions(options);
+        return value;
+    }
+
+    Backup::BackupLocation* const location_;
+    uint32_t old_value_ = 0;
+};
+
+// ---- Writing streams
+
+// Gives the streams their places at the end of the file, one after the other.
+class StreamWriteController {
+public:
+    StreamWriteController(std::shared_ptr<ArchiveMeta> meta, const String& file_name,
+                          std::shared_ptr<rio_file> writer, uint64_t data_end)
+        : meta_(std::move(meta)),
+          file_name_(file_name),
+          writer_(std::move(writer)),
+          data_end_(data_end) {}
+
+    void EnsureIdle() {
+        const MutexGuard guard(&mutex_);
+        if (pending_) throw Error(Messages::AnotherStreamBeingWritten);
+    }
+
+    std::shared_ptr<rio_file> OpenStream(const String& name) {
+        const MutexGuard guard(&mutex_);
+        EnsureIdle();
+        ArchiveStreamMetaEntry stream;
+        if (const auto known = meta_->GetStreamsMeta()->FindStream(name)) {
+            stream = *known;
+        } else {
+            stream.Name = name;
+            stream.RealName = file_name_;
+            Common::GetRandomBytes(&stream.Identifier, sizeof stream.Identifier, false);
+        }
+        stream.Offset = data_end_;
+        pending_ = stream;
+        return writer_;
+    }
+
+    // Puts the stream into the table. One that goes on reaches from where it began to its new end.
+    void CommitStream(uint64_t size) {
+        const MutexGuard guard(&mutex_);
+        ArchiveStreamsMeta& streams = *meta_->GetStreamsMeta();
+        if (auto known = streams.FindStream(pending_->Name)) {
+            known->Size = pending_->Offset - known->Offset + size;
+            streams.UpdateStream(*known);
+        } else {
+            pending_->Size = size;
+            streams.Create(*pending_);
+        }
+    }
+
+    void FinishStream(uint64_t size) {
+        const MutexGuard guard(&mutex_);
+        data_end_ += size;
+        pending_.reset();
+    }
+
+    rio_file& GetWriter() const { return *writer_; }
+
+private:
+    const std::shared_ptr<ArchiveMeta> meta_;
+    const String file_name_;
+    const std::shared_ptr<rio_file> writer_;
+    uint64_t data_end_;
+    std::optional<ArchiveStreamMetaEntry> pending_;  // the stream that is being written
+    Common::Mutex mutex_;
+};
+
+// Ends with the place: its calls throw from then on.
+class StreamWriter final : public OFileDelegate {
+public:
+    StreamWriter(const std::shared_ptr<StreamWriteController>& controller, const String& name,
+                 std::weak_ptr<BackupsAccessor> backups)
+        : OFileDelegate(controller->OpenStream(name)),
+          controller_(controller),
+          backups_(std::move(backups)) {}
+
+    ~StreamWriter() override {
+        if (const auto controller = controller_.lock()) controller->FinishStream(size_);
+    }
+
+    void Write(const void* buffer, size_t size, size_t& count) override {
+        count = 0;
+        try {
+            if (HasError()) return;
+            GetController();
+            const auto backups = backups_.lock();
+            if (backups && !are_dependencies_written_)
+                are_dependencies_written_ = backups->WriteBackupDependencies(*this);
+        } catch (const Error& error) {
+            return SetError(error);
+        }
+        OFileDelegate::Write(buffer, size, count);
+        size_ += count;
+        has_failed_ |= HasError();
+    }
+
+    void Flush() override {
+        if (HasError()) return;
+        if (has_failed_) return SetError(Error(Messages::CannotWriteFile));
+        try {
+            GetController()->CommitStream(size_);
+        } catch (const Error& error) {
+            SetError(error);
+        }
+    }
+
+private:
+    std::shared_ptr<StreamWriteController> GetController() const {
+        auto result = controller_.lock();
+        Common::CheckExpression(result != nullptr, "result");
+        return result;
+    }
+
+    const std::weak_ptr<StreamWriteController> controller_;
+    const std::weak_ptr<BackupsAccessor> backups_;
+    uint64_t size_ = 0;
+    bool are_dependencies_written_ = false;
+    bool has_failed_ = false;
+};
+
+// ---- The place
+
+class SingleStreamArchivePlace final : public ArchivePlace {
+public:
+    SingleStreamArchivePlace(Backup::BackupLocation* location, std::shared_ptr<AppArchiveData> data,
+                             std::shared_ptr<ArchiveLock> lock, uint32_t mode, const String& uri,
+                             std::shared_ptr<TapeSliceEnumerator> slices);
+    ~SingleStreamArchivePlace() override {
+        Common::TraceExceptionOf([&] { Close(); });
+    }
+
+    String GetUri() override { return uri_; }
+    std::shared_ptr<Common::rio_dir> GetLocationDirectory() override { return nullptr; }
+
+    std::shared_ptr<ri_file> OpenForRead(const String& name, uint32_t) override {
+        const ArchiveStreamMetaEntry stream = GetStreams().GetStreamByName(name);
+        return CreateLimitedRiFile(data_->OpenForRead(), stream.Offset, stream.Size);
+    }
+    std::shared_ptr<rio_file> OpenForWrite(const String& name, uint32_t) override {
+        GetWriteController()->EnsureIdle();
+        if (DoesExist(name)) Delete(name);
+        return CreateCombinedRioFile(CreateRioFileStub(false), MakeStreamWriter(name));
+    }
+    std::shared_ptr<rio_file> OpenForReadWrite(const String& name, uint32_t) override;
+
+    void Rename(const String&, const String&) override {
+        throw Error(Messages::OperationNotSupported);
+    }
+    Error CheckDataIntegrity(const String&) override { return {}; }
+    bool DoesExist(const String& name) override {
+        return GetStreams().FindStream(name).has_value();
+    }
+    void Delete(const String& name) override { GetStreams().MarkDeleted(name); }
+    bool DeleteAll() override {
+        GetStreams().MarkAllDeleted();
+        return false;
+    }
+    uint64_t GetSize() override { return data_->GetSize(); }
+    uint64_t GetSize(const String& name) override {
+        return GetStreams().GetStreamByName(name).Size;
+    }
+
+    std::shared_ptr<BackupsAccessor> GetBackupsAccessor() override {
+        return meta_->GetBackupsAccessor();
+    }
+    std::shared_ptr<DeletionCoordinator> GetDeletionCoordinator() override {
+        return std::make_shared<DeletionCoordinator>();
+    }
+    std::shared_ptr<TapeSliceEnumerator> GetTapeSliceEnumerator() override {
+        if (!slices_) throw Error(Messages::OperationNotSupported);
+        return slices_;
+    }
+
+    void SetStorageProperty(const String& name, const String& value) override {
+        meta_->SetStorageProperty(name, value);
+    }
+    std::optional<String> FindStorageProperty(const String& name) override {
+        return meta_->FindStorageProperty(name);
+    }
+    void RemoveStorageProperty(const String& name) override { meta_->RemoveStorageProperty(name); }
+
+    void Commit(const std::optional<Common::Guid>& backup_id, bool save) override;
+    void Close() override;
+
+private:
+    void OpenArchiveForRead();
+    void OpenArchiveForWrite(Backup::BackupLocation* location, uint32_t mode);
+    std::shared_ptr<ArchiveMeta> ReadArchiveMetadata(const std::shared_ptr<ri_file>& file);
+
+    ArchiveStreamsMeta& GetStreams() const { return *meta_->GetStreamsMeta(); }
+    const std::shared_ptr<StreamWriteController>& GetWriteController() const {
+        if (!write_controller_) throw Error(Messages::ArchiveReadOnly);
+        return write_controller_;
+    }
+    std::shared_ptr<Common::o_file> MakeStreamWriter(const String& name) const {
+        return std::make_shared<StreamWriter>(GetWriteController(), name,
+                                              meta_->GetBackupsAccessor());
+    }
+
+    std::shared_ptr<ArchiveLock> lock_;
+    std::shared_ptr<AppArchiveData> data_;
+    const String uri_;
+    const std::shared_ptr<TapeSliceEnumerator> slices_;
+    std::shared_ptr<ArchiveMeta> meta_;
+    std::shared_ptr<StreamWriteController> write_controller_;  // null when it is only read
+    uint64_t session_start_ = 0;
+    bool is_committed_ = false, is_saved_ = false;
+};
+
+SingleStreamArchivePlace::SingleStreamArchivePlace(Backup::BackupLocation* location,
+                                                   std::shared_ptr<AppArchiveData> data,
+                                                   std::shared_ptr<ArchiveLock> lock, uint32_t mode,
+                                                   const String& uri,
+                                                   std::shared_ptr<TapeSliceEnumerator> slices)
+    : lock_(std::move(lock)), data_(std::move(data)), uri_(uri), slices_(std::move(slices)) {
+    lock_->Lock(IsAppendMode(mode) ? LOCK_WRITE : LOCK_READ);
+    if (IsAppendMode(mode))
+        OpenArchiveForWrite(location, mode);
+    else
+        OpenArchiveForRead();
+}
+
+void SingleStreamArchivePlace::OpenArchiveForRead() {
+    if (!data_->Exists()) throw Error(Messages::ArchiveMetadataNotFound);
+    const std::shared_ptr<ri_file> file = data_->OpenForRead();
+    data_ = std::make_shared<CloneAppArchiveData>(
+        data_, CreateCombinedRioFile(file, std::shared_ptr<Common::o_file>(CreateOFileStub())));
+    meta_ = ReadArchiveMetadata(data_->OpenForRead());
+    if (!meta_) throw Error(Messages::StreamFormatNotRecognized);
+}
+
+// Gives null when no session has ended in the file.
+std::shared_ptr<ArchiveMeta> SingleStreamArchivePlace::ReadArchiveMetadata(
+    const std::shared_ptr<ri_file>& file) {
+    const uint64_t size = file->GetSize();
+    Common::EnsureFileObjectValid(*file);
+    std::shared_ptr<ArchiveMeta> meta;
+    const auto is_last_session = [&](const StreamEnd& end) {
+        const bool is_at_the_end = end.end == size;
+        if (end.description.Kind != KIND_ARCHIVE_DATA) {
+            if (is_at_the_end) throw Error(Messages::NoArchiveMetadata, data_->GetName());
+            return false;
+        }
+        const auto payload = CreateLimitedRiFile(file, 0, end.payload_size);
+        try {
+            meta = std::make_shared<ArchiveMeta>(
+                *payload, size, data_, [](const auto&) { return 0; },
+                end.description.ArchiveVersion);
+        } catch (const Error& error) {
+            if (is_at_the_end) throw;
+            return false;
+        }
+        // Behind the last session may lie a piece of a stream that is itself such an archive. There
+        // the sessions start elsewhere.
+        return is_at_the_end || meta->HasSessionAt(end.payload_size - end.description.DataSize);
+    };
+    const auto end = FindLastStreamEnd(*file, 0, size, is_last_session);
+    if (!end) return nullptr;
+    CheckStreamHeader(*meta, KIND_ARCHIVE_DATA, end->description);
+    return meta;
+}
+
+void SingleStreamArchivePlace::OpenArchiveForWrite(Backup::BackupLocation* location,
+                                                   uint32_t mode) {
+    if (data_->Exists()) {
+        const EnumeratingScope scope(location);
+        const std::shared_ptr<ri_file> file = data_->OpenForRead();
+        session_start_ = file->GetSize();
+        Common::EnsureFileObjectValid(*file);
+        if (session_start_ != 0) meta_ = ReadArchiveMetadata(file);
+        if (session_start_ != 0 && !meta_ && !IsOpenMode3(mode))
+            throw Error(Messages::StreamFormatNotRecognized);
+    }
+    data_ = std::make_shared<CloneAppArchiveData>(data_, data_->OpenForWrite());
+    const std::shared_ptr<rio_file> file = data_->OpenForWrite();
+    if (!meta_) {
+        meta_ = std::make_shared<ArchiveMeta>(data_, [](const auto&) { return 0; });
+        if (session_start_ != 0) file->Truncate(0);
+        session_start_ = 0;
+    }
+    file->Seek(session_start_);
+    Common::EnsureFileObjectValid(*file);
+    const String name = data_->GetName();
+    write_controller_ = std::make_shared<StreamWriteController>(
+        meta_, name, CreateStreamWriter(file, DescribeStream(*meta_, name, KIND_ARCHIVE_DATA)),
+        session_start_);
+}
+
+std::shared_ptr<rio_file> SingleStreamArchivePlace::OpenForReadWrite(const String& name, uint32_t) {
+    const ArchiveStreamMetaEntry stream = GetStreams().GetStreamByName(name);
+    const std::shared_ptr<StreamWriteController>& controller = GetWriteController();
+    controller->EnsureIdle();
+    const std::shared_ptr<ri_file> file = data_->OpenForRead();
+    const uint64_t size = file->GetSize();
+    Common::EnsureFileObjectValid(*file);
+    return CreateCombinedRioFile(CreateLimitedRiFile(file, stream.Offset, size - stream.Offset),
+                                 MakeStreamWriter(name));
+}
+
+void SingleStreamArchivePlace::Commit(const std::optional<Common::Guid>& backup_id, bool save) {
+    if (is_committed_) throw Error(Messages::TransactionCommitted);
+    if (save) {
+        StreamWriteController& controller = *GetWriteController();
+        const uint64_t size = controller.GetWriter().GetSize() - session_start_;
+        if (backup_id)
+            meta_->AddSession({*backup_id, size, session_start_});
+        else if (meta_->HasSessions())
+            meta_->UpdateLastSession(size);
+        is_committed_ = true;  // what fails now is final
+        meta_->Save(controller.GetWriter());
+        // The end alone says that the session exists: all else has to be on the disk before.
+        Common::CheckedFlush(*data_->OpenForWrite());
+        Common::CheckedFlush(controller.GetWriter());
+        is_saved_ = true;
+        Common::TraceExceptionOf([&] { meta_->GetBackupsAccessor()->DeleteRemovedVolumes(); });
+    }
+    is_committed_ = true;
+}
+
+void SingleStreamArchivePlace::Close() {
+    if (!lock_) return;
+    if (std::exchange(write_controller_, nullptr) && !is_saved_)
+        Common::TraceExceptionOf([&] {
+            const std::shared_ptr<rio_file> file = data_->OpenForWrite();
+            file->Truncate(session_start_);
+            Common::ThrowIfFileFailed(*file);
+            Common::CheckedFlush(*file);
+        });
+    lock_.reset();
+}
+
+}  // namespace
+
+std::unique_ptr<ArchivePlace> CreateSingleStreamArchivePlace(
+    std::shared_ptr<Backup::BackupLocation> location, std::shared_ptr<AppArchiveData> data,
+    std::shared_ptr<ArchiveLock> lock, uint32_t mode, const String& uri,
+    std::shared_ptr<TapeSliceEnumerator> slices) {
+    return std::make_unique<SingleStreamArchivePlace>(
+        location.get(), std::move(data), std::move(lock), mode, uri, std::move(slices));
+}
+
+}  // namespace VizOdiziv

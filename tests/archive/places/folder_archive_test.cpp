@@ -1,0 +1,104 @@
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "archive/places/locations/location_stream_accessor.h"
+#include "archive/places/mapping_place.h"
+#include "archive/places/single_stream_place.h"
+#include "core/process/command.h"
+#include "platform/agent/folder_location.h"
+#include "support/document.h"
+#include "support/folder_locks.h"
+#include "support/kill_test.h"
+#include "support/place_backup.h"
+#include "support/temporary_folder.h"
+#include "support/thrown_error.h"
+
+namespace VizOdiziv {
+namespace {
+
+namespace fs = std::filesystem;
+using Common::Error;
+
+// Archives in a real folder, with a file for each stream or one for all.
+class FolderArchive : public testing::TestWithParam<bool> {
+protected:
+    std::unique_ptr<ArchivePlace> Open(uint32_t mode) {
+        const std::shared_ptr accessor =
+            CreateLocationStreamAccessor(OpenFolderLocation(archive_), {});
+        auto data = OpenAppArchiveData(u"site", accessor, false);
+        auto lock = FolderLocks(locks_.Path()).CreateLock(u"site");
+        if (GetParam())
+            return CreateSingleStreamArchivePlace(nullptr, std::move(data), std::move(lock), mode,
+                                                  u"", nullptr);
+        return CreateMappingArchivePlace(std::move(data), u"site", accessor, std::move(lock), mode);
+    }
+
+    Error Backup(const std::string& text) {
+        return ThrownError([&] { WriteBackup(*Open(MODE_APPEND), text); });
+    }
+
+    const TemporaryFolder folder_, locks_;
+    const fs::path archive_ = folder_.Path() / "archive";
+};
+
+INSTANTIATE_TEST_SUITE_P(, FolderArchive, testing::Bool(),
+                         [](const auto& info) { return info.param ? "InOneFile" : "InFiles"; });
+
+TEST_P(FolderArchive, LosesNothingToADeathOrAFullDisk) {
+    const fs::path before = folder_.Path() / "before";
+    fs::create_directory(archive_);
+    ASSERT_FALSE(Backup("one"));
+    ASSERT_FALSE(Backup("two"));
+    fs::copy(archive_, before);
+    const auto write = [&] {
+        const auto place = Open(MODE_APPEND);
+        for (char16_t name = u'a'; name != (GetParam() ? u'\u0200' : u'z'); ++name)
+            WriteStream(*place->OpenForWrite({name}, STREAM_OLD_FORMAT), "text");
+        WriteBackup(*place, "three");
+    };
+    constexpr size_t kStep = 31;  // 1 takes minutes, and tries more than a thousand points
+    for (const DiskFault fault : {DiskFault::KILL, DiskFault::FULL, DiskFault::POWER_CUT}) {
+        bool was_reached = true;
+        for (size_t point = size_t(fault); was_reached; point += kStep) {
+            SCOPED_TRACE(testing::Message() << "fault " << int(fault) << " at " << point);
+            fs::remove_all(archive_);
+            fs::copy(before, archive_);
+            const FaultyRun run = RunWithFault(fault, point, write);
+            was_reached = run.was_reached;
+            const std::string text = ReadBackup(*Open(MODE_READ));
+            ASSERT_TRUE(text == "three" || (text == "two" && !run.is_successful)) << text;
+            ASSERT_FALSE(Backup("four"));
+            ASSERT_EQ(ReadBackup(*Open(MODE_READ)), "four");
+        }
+    }
+
+}
+
+TEST_P(FolderArchive, IsReadAsTheDocumentSays) {
+    fs::create_directory(archive_);
+    ASSERT_FALSE(Backup("one"));
+    ASSERT_FALSE(Backup("two"));
+    const auto programs =
+        FindBlocks(ReadProjectFile("docs/archive_places.md", false), "```python\n");
+    ASSERT_EQ(programs.size(), 1u);
+    const fs::path program = folder_.Path() / "program", streams = folder_.Path() / "streams";
+    std::ofstream(program) << programs[0];
+    fs::create_directory(streams);
+    std::string output;
+    const std::string call = "python3 " + program.string() + " " +
+                             (archive_ / "site.qxf").string() + " " + streams.string() + " 2>&1";
+    EXPECT_EQ(Common::RunCommandCaptureOutput(output, call), 0) << output;
+
+    const auto place = Open(MODE_READ);
+    for (const Common::String name : {u"new", u"log"}) {
+        const std::string file = Common::Utf8FromUtf16(name), text = ReadStream(*place, name);
+        std::ostringstream found;
+        found << std::ifstream(streams / file).rdbuf();
+        EXPECT_EQ(found.str(), text);
+        EXPECT_NE(output.find(file + " " + std::to_string(text.size())), output.npos) << output;
+    }
+}
+
+}  // namespace
+}  // namespace VizOdiziv
