@@ -423,8 +423,8 @@ struct Logon {
     Common::String Password;
 
     static void VisitFields(auto& record, auto&& field) {
-        field("User", record.User, Serialization::FieldMark::Obscured);
-        field("Password", record.Password, Serialization::FieldMark::Obscured);
+        field("User", record.User, Serialization::Obscured{});
+        field("Password", record.Password, Serialization::Obscured{});
     }
 };
 
@@ -443,7 +443,7 @@ struct ArchiveProtectionConfiguration {
 
     static void VisitFields(auto& record, auto&& field) {
         field("UsePassword", record.UsePassword);
-        field("Password", record.Password, Serialization::FieldMark::Obscured);
+        field("Password", record.Password, Serialization::Obscured{});
         field("Algorithm", record.Algorithm);
     }
 };

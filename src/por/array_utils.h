@@ -8,7 +8,7 @@
 namespace Por {
 
 // Of a unit that is no array: size 0, no element, not included, and AddArrayElement drops the new
-// element. An index past the end throws 0xfa000f.
+// element. An index past the end throws OutOfRange.
 uint64_t GetArraySize(const View::Unit& unit);
 const View::Unit* GetArrayElement(const View::Unit& unit, uint64_t index);
 Construction::Unit* GetArrayElement(Construction::Unit& unit, uint64_t index);
@@ -16,7 +16,7 @@ void AddArrayElement(Construction::Unit& unit, std::unique_ptr<Construction::Uni
 bool IsIncludedInArray(const View::Unit& array, const View::Unit& searched);
 bool IsValueIncludedInArray(const View::Unit& array, const View::Unit& searched);
 
-// The array value of a unit; any other kind throws 0xfa000a.
+// The array value of a unit; any other kind throws TypeMismatch.
 const View::ArrayValue& GetArrayValue(const View::Unit& unit);
 Construction::ArrayValue& GetArrayValue(Construction::Unit& unit);
 

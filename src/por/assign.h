@@ -8,8 +8,9 @@ namespace Por::Util {
 // of the source's elements in place of its own. A composite keeps the properties that the source
 // lacks.
 //
-// Refused at every depth, before anything is changed: a source with traits (0xfa0012) or properties
-// (0xfa0010) that the target lacks, and units of different kinds (0xfa0011).
+// Refused at every depth, before anything is changed: a source with traits (DifferentTraits) or
+// properties (DifferentProperties) that the target lacks, and units of different kinds
+// (DifferentTypes).
 void Assign(Construction::Unit& target, const View::Unit& source,
             Construction::UnitFactory& factory);
 

@@ -18,7 +18,7 @@ namespace Por::Util {
 //     string      13  length in bytes (4)  UTF-16 text; names too are strings
 //     error       14  length (4)  binary form of core/common/error_image.h
 //
-// A length above 32 bits throws 0xfa000f; the bytes before it stay in `out`.
+// A length above 32 bits throws OutOfRange; the bytes before it stay in `out`.
 void WriteBinaryImage(const View::Unit& unit, Blob& out);
 
 }  // namespace Por::Util

@@ -31,7 +31,7 @@ public:
     class State {
     public:
         virtual ~State() = default;
-        virtual Item& Current() = 0;  // throws 0xfa000f once it is not valid
+        virtual Item& Current() = 0;  // throws OutOfRange once it is not valid
         virtual void Advance() = 0;
         virtual bool IsValid() const = 0;
     };
@@ -111,7 +111,7 @@ public:
     virtual Iterator<Property const> Properties() const = 0;
 };
 
-// An index past the end, and the first or last element of an empty array, throw 0xfa000f.
+// An index past the end, and the first or last element of an empty array, throw OutOfRange.
 class ArrayValue : public Interface {
 public:
     virtual bool IsEmpty() const = 0;
@@ -185,7 +185,7 @@ public:
 
 }  // namespace Modification
 
-// The operations that take an owning pointer throw 0xfa000b for an empty one and change nothing.
+// The operations that take an owning pointer throw NullUnit for an empty one and change nothing.
 namespace Construction {
 
 class UnitBuilder;

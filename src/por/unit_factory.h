@@ -27,7 +27,7 @@ public:
     virtual std::unique_ptr<Unit> CreateArray() = 0;
     virtual std::unique_ptr<Unit> CreateComposite() = 0;
 
-    // They take the unit over; an empty pointer throws 0xfa000b.
+    // They take the unit over; an empty pointer throws NullUnit.
     virtual std::unique_ptr<View::Trait> CreateTrait(const Title& name,
                                                      std::unique_ptr<Unit> unit) = 0;
     virtual std::unique_ptr<Property> CreateProperty(const Title& name,

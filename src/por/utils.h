@@ -8,7 +8,7 @@
 #include "por/value_dispatch.h"
 
 // Values, traits and properties of units. Asking a unit that is no composite for a property throws
-// 0xfa000a.
+// TypeMismatch.
 namespace Por::Util {
 
 // The value of a unit as an interface of its kind; null for a unit of any other kind.
@@ -25,7 +25,7 @@ Value* FindValue(Unit& unit) {
     });
 }
 
-// The same for a unit that must be of that kind; any other throws 0xfa000a.
+// The same for a unit that must be of that kind; any other throws TypeMismatch.
 template <class Value, class Unit>
 Value& RequireValue(Unit& unit, ValueType expected) {
     if (Value* value = FindValue<Value>(unit)) return *value;
@@ -39,7 +39,7 @@ bool HasTraits(const View::Unit& unit);
 bool HasTrait(const View::Unit& unit, const Title& name);
 bool HasTraitWithValue(const View::Unit& unit, const Title& name, const View::Unit& value);
 
-// The unit of the only trait of that name; none throws 0xfa001d, several 0xfa001c.
+// The unit of the only trait of that name; none throws TraitNotFound, several TraitNotUnique.
 const View::Unit& GetUniqueTraitByName(const View::Unit& unit, const Title& name);
 
 // A trait equal in name and value to one that is there changes nothing.
@@ -57,9 +57,11 @@ void ApplyTraits(const View::Unit& source, Construction::Unit& target,
 const View::Property* FindProperty(const View::CompositeValue& composite, const Title& name);
 const View::Property* FindProperty(const View::Unit& unit, const Title& name);
 Construction::Property* FindProperty(Construction::Unit& unit, const Title& name);
-const View::Property& GetProperty(const View::Unit& unit, const Title& name);  // or 0xfa000d
-Construction::Property& GetProperty(Construction::Unit& unit, const Title& name);
 bool HasProperty(const View::Unit* unit, const Title& name);  // null has none
+
+// Throw PropertyNotFound when there is none.
+const View::Property& GetProperty(const View::Unit& unit, const Title& name);
+Construction::Property& GetProperty(Construction::Unit& unit, const Title& name);
 
 // They replace a property of the same name. The second stores a copy of the source. For a plain
 // value AddValueProperty is the quickest.

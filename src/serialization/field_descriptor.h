@@ -12,7 +12,7 @@ namespace Serialization {
 struct MetaInfoTrait {
     const char* name;
     const char* kind;   // "StringValue", or "NilValue" for a mark
-    const char* value;  // ignored for a mark
+    const char* value;  // null or empty for a mark
 };
 
 // Shared by every descriptor that refers to it; null where there is nothing to note.

@@ -50,8 +50,8 @@ constexpr uint8_t UndefinedContentVersion = 1;  // of records that have no versi
 // to the order of the tags. The names of the last two integers are those of their type markers.
 class FlatSerializer {
 public:
-    // Throws 0x15D0836 for a format version that does not exist, and 0x15D001F for a content
-    // version that format 1 cannot store.
+    // Throws UnsupportedFormat for a format version that does not exist, and ExpressionTestFailed
+    // for a content version that format 1 cannot store.
     explicit FlatSerializer(uint8_t format_version, uint32_t flags)
         : FlatSerializer(format_version, UndefinedContentVersion, flags) {}
     FlatSerializer(uint8_t format_version, uint8_t content_version, uint32_t flags);
@@ -73,7 +73,7 @@ public:
     void WriteSize(uint8_t tag, uint64_t value);
     void WriteSizeField(uint64_t count) { WriteSize(1, count); }  // of the elements that follow
 
-    // Of more than 4 GiB they throw 0x15D0034.
+    // Of more than 4 GiB they throw ValueOutOfRange.
     void Write(uint8_t tag, std::string_view text) {
         WriteBuffer(tag, FlatType::NarrowString, text.data(), text.size());
     }
@@ -100,7 +100,7 @@ public:
 
     void ReserveAdditional(size_t size);  // for large values to come; takes a quarter more
 
-    // Hands out the record, once: then 0x15D0839 until the next Reset.
+    // Hands out the record, once: then ResultLost until the next Reset.
     std::vector<uint8_t> TakeResult();
 
 private:

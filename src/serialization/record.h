@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/common/tracing.h"
+#include "por/value_dispatch.h"
 #include "serialization/category_scope.h"
 #include "serialization/deserializer.h"
 #include "serialization/obscurer.h"
@@ -37,10 +38,9 @@ concept IsRecord = requires {
     T::kType;
 };
 
-enum class FieldMark {
-    None,
-    Obscured,  // a text that is written in obscured form
-};
+// Marks a text that is written in obscured form: field("Password", record.Password, Obscured{}).
+// Nothing but a Common::String can be.
+struct Obscured {};
 
 // What is noted beside a value of this type, and its version; nothing for plain values.
 template <class T>
@@ -63,7 +63,7 @@ constexpr uint32_t GetTypeVersion(const T&) {
     return 0;
 }
 
-const MetaInfo& GetFieldMetaInfo(FieldMark mark);
+const MetaInfo& GetObscuredMetaInfo();
 
 // An open node. Close ends it; the destructor does so only where an exception has left it open.
 class WriteNodeScope {
@@ -109,39 +109,39 @@ private:
 // They write into, and read from, the node that is open: they open none for the record itself.
 template <class Record>
 Serializer& Serialize(Serializer& serializer, const Record& record) {
-    Record::VisitFields(
-        record, [&](const char* name, const auto& value, FieldMark mark = FieldMark::None) {
-            const CategoryScope scope(serializer, GetTypeVersion(value));
-            const FieldDescriptor field{name, scope.GetFieldCategory(), GetTypeMetaInfo(value),
-                                        GetFieldMetaInfo(mark)};
-            if constexpr (IsRecord<std::decay_t<decltype(value)>>) {
-                WriteNodeScope node(serializer, field);
-                Serialize(serializer, value);
-                node.Close();
-            } else if constexpr (std::is_same_v<decltype(value), const Common::String&>) {
-                serializer.Write(
-                    field, mark == FieldMark::Obscured ? ObscureProtectedValue(value) : value);
-            } else {
-                serializer.Write(field, value);
-            }
-        });
+    const auto write = [&](const char* name, const auto& value, const MetaInfo& mark = {}) {
+        const CategoryScope scope(serializer, GetTypeVersion(value));
+        const FieldDescriptor field{name, scope.GetFieldCategory(), GetTypeMetaInfo(value), mark};
+        if constexpr (IsRecord<std::decay_t<decltype(value)>>) {
+            WriteNodeScope node(serializer, field);
+            Serialize(serializer, value);
+            node.Close();
+        } else {
+            serializer.Write(field, value);
+        }
+    };
+    const auto write_obscured = [&](const char* name, const Common::String& text, Obscured) {
+        write(name, ObscureProtectedValue(text), GetObscuredMetaInfo());
+    };
+    Record::VisitFields(record, Por::Overloaded{write, write_obscured});
     return serializer;
 }
 
 template <class Record>
 Deserializer& Deserialize(Deserializer& deserializer, Record& record) {
-    Record::VisitFields(record,
-                        [&](const char* name, auto& value, FieldMark mark = FieldMark::None) {
-                            if constexpr (IsRecord<std::decay_t<decltype(value)>>) {
-                                const ReadNodeScope node(deserializer, {name});
-                                Deserialize(deserializer, value);
-                            } else {
-                                deserializer.Read({name}, value);
-                                if constexpr (std::is_same_v<decltype(value), Common::String&>)
-                                    if (mark == FieldMark::Obscured)
-                                        value = UnobscureProtectedValue(value);
-                            }
-                        });
+    const auto read = [&](const char* name, auto& value) {
+        if constexpr (IsRecord<std::decay_t<decltype(value)>>) {
+            const ReadNodeScope node(deserializer, {name});
+            Deserialize(deserializer, value);
+        } else {
+            deserializer.Read({name}, value);
+        }
+    };
+    const auto read_obscured = [&](const char* name, Common::String& text, Obscured) {
+        read(name, text);
+        text = UnobscureProtectedValue(text);
+    };
+    Record::VisitFields(record, Por::Overloaded{read, read_obscured});
     return deserializer;
 }
 

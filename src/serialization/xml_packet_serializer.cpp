@@ -168,7 +168,7 @@ private:
             if (!info) continue;
             for (const auto& [name, kind, value] : *info)
                 traits += std::string("<trait  name=\"") + name + "\" type=\"" + kind + "\">" +
-                          TextOf(std::string(value)) + "</trait>";
+                          TextOf(std::string(value ? value : "")) + "</trait>";
         }
         if (!traits.empty()) packet_ += "<traits>" + traits + "</traits>";
     }

@@ -18,8 +18,8 @@ CallerIdentity MakeCallerIdentity(Common::Here here = {});
 
 namespace Facade {
 
-// One profile. The agent's errors become the reasons of "Cannot get access to the user profile."
-// (0x2760003) and "Cannot modify user profile." (0x2760002).
+// One profile. The agent's errors become the reasons of CannotAccessUserProfile and
+// CannotModifyUserProfile.
 class UserProfile {
 public:
     // Either id may be null. Entries of the secondary one come first.
@@ -45,7 +45,7 @@ public:
 
     // The agent knows what these do and takes their input as it is. A null key stands for the whole
     // profile. The last two act on the secondary id. A modification without its id throws
-    // 0x2760007.
+    // UserProfileCaseNotSupported.
     bool AccessUserProfile2(const void* input1, const void* input2, void* output,
                             Common::Here here = {}) const;
     ProfileRecord ModifyOperation1(const void* input, const Common::Guid& key,
@@ -76,7 +76,7 @@ private:
 // The profile of one user.
 class PersistentProfile final : public UserProfile {
 public:
-    // Throws 0x2760006 for a null id.
+    // Throws UserProfileNotValid for a null id.
     PersistentProfile(const Common::Guid& id, const ProfileAccess& access, Common::Here here = {});
 };
 

@@ -6,8 +6,8 @@
 
 namespace AccessManagement {
 
-// Reads a secret from the agent's protected storage. A failure there becomes the reason of "Cannot
-// get access to protected storage." (0x276000A).
+// Reads a secret from the agent's protected storage. A failure there becomes the reason of
+// CannotAccessProtectedStorage.
 std::string CallWithProtectedStorageError(const ProfileAccess& access, uint32_t type,
                                           const Common::String& name, Common::Here here = {});
 

@@ -23,7 +23,7 @@ std::shared_ptr<ServiceHolder> CreateServiceHolder(PostOffice* post_office,
                                                    ObjectRegistry* object_registry,
                                                    Por::Construction::UnitFactory* unit_factory);
 
-// Throws 0xFC0031 for a holder without one.
+// Throws ServiceHolderLacks for a holder without one.
 PostOffice& RequirePostOffice(const ServiceHolder& holder, Common::Here here = {});
 
 // The query with a mask: a composite of the properties that are wanted of each object, at the

@@ -11,7 +11,7 @@ class ServiceHolder {
 public:
     explicit ServiceHolder(ComponentContainer& components) : components_(components) {}
 
-    // Throw 0x17E000B and 0x17E000E where the agent has no such component.
+    // Throw PostOfficeMissing and ObjectRegistryMissing where the agent has no such component.
     Dml::PostOffice& GetPostOffice() const;
     Dml::ObjectRegistry& GetObjectRegistry() const;
 

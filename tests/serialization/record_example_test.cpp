@@ -39,7 +39,7 @@ struct MailServer {
     static void VisitFields(auto& record, auto&& field) {
         field("Address", record.Address);
         field("Port", record.Port);
-        field("Password", record.Password, Serialization::FieldMark::Obscured);
+        field("Password", record.Password, Serialization::Obscured{});
     }
 };
 

@@ -46,7 +46,7 @@ struct Plan {
 
     static void VisitFields(auto& record, auto&& field) {
         field("Name", record.Name);
-        field("Secret", record.Secret, FieldMark::Obscured);
+        field("Secret", record.Secret, Obscured{});
         field("Token", record.Token);
         field("Size", record.Size);
         field("First", record.First);

@@ -25,7 +25,7 @@ std::string TextOf(const T& value) {
 
 TEST(XMLPacketSerializer, WritesFieldsNodesAndTraits) {
     const auto type = std::make_shared<const std::vector<MetaInfoTrait>>(
-        1, MetaInfoTrait{"Is", "StringValue", "A&B"});
+        std::vector<MetaInfoTrait>{{"Is", "StringValue", "A&B"}, {"Mark", "NilValue", nullptr}});
     const auto serializer = CreateXMLPacketSerializer(10, 0);
     serializer->Write({"Enabled"}, true).BeginNode({"Proxy", 46, type});
     EXPECT_EQ(serializer->GetCurrentField().Name, "Proxy");
@@ -34,7 +34,8 @@ TEST(XMLPacketSerializer, WritesFieldsNodesAndTraits) {
     EXPECT_EQ(TakePacket(*serializer),
               "\xEF\xBB\xBF<XML_SERIALIZER><Enabled>1</Enabled>"
               "<Proxy version=\"46\"><Port>8080</Port>7<traits><trait  name=\"Is\" "
-              "type=\"StringValue\">A&amp;B</trait></traits></Proxy></XML_SERIALIZER>");
+              "type=\"StringValue\">A&amp;B</trait><trait  name=\"Mark\" type=\"NilValue\">"
+              "</trait></traits></Proxy></XML_SERIALIZER>");
 }
 
 TEST(XMLPacketSerializer, WritesEachKindOfValue) {

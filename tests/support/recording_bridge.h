@@ -16,7 +16,6 @@ namespace VizOdiziv {
 class RecordingBridge final : public ArchiveSessionBridge {
 public:
     explicit RecordingBridge(const std::shared_ptr<ItemTree>& tree = nullptr);
-    ~RecordingBridge() override { finder_->Clear(); }
 
     // Hears of every call, on the thread that makes it and before it is answered: its name and its
     // arguments, as far as they are numbers, texts or backups. It may wait, or throw what the call

@@ -22,7 +22,7 @@ void ReadFields(FlatDeserializer& from, VizOdiziv::PropertyTree& properties);
 void WriteFields(FlatSerializer& to, const VizOdiziv::PropertySets& sets);
 void ReadFields(FlatDeserializer& from, VizOdiziv::PropertySets& sets);
 
-// Throws 0x15E00D0 for a null pointer.
+// Throws BufferMissing for a null pointer.
 void WriteFields(FlatSerializer& to, const std::shared_ptr<VizOdiziv::Buffer>& buffer);
 void ReadFields(FlatDeserializer& from, std::shared_ptr<VizOdiziv::Buffer>& buffer);
 

@@ -35,6 +35,12 @@ std::unique_ptr<ItemReaderEnumerator> ItemReader::GetChildren() const {
     return MakeEmptyEnumerator<std::shared_ptr<ItemReader>>();
 }
 
+std::shared_ptr<ItemReader> ItemReaderDelegate::FindBlobReader(std::shared_ptr<ItemReader> reader) {
+    while (const auto* const delegate = dynamic_cast<const ItemReaderDelegate*>(reader.get()))
+        reader = std::shared_ptr(delegate->reader_);
+    return reader;
+}
+
 bool TryReadItemProperties(const DataReader& reader, uint32_t rank, PropertyTree& properties) {
     if (!reader.HasProperties(rank)) return false;
     reader.ReadProperties(rank, properties);

@@ -31,10 +31,10 @@ public:
     virtual std::vector<uint32_t> GetPropertyRanks() const { return {}; }
     virtual std::vector<BlockInfo> GetBlobs() const { return {}; }
 
-    // Replaces what the tree held. Without properties of that rank: 0x15E001C.
+    // Replaces what the tree held. Without properties of that rank: ItemPropertiesNotFound.
     virtual void ReadProperties(uint32_t rank, PropertyTree& properties) const;
 
-    // Each call gives a stream of its own. Without such a blob: 0x15E001D.
+    // Each call gives a stream of its own. Without such a blob: ItemBlobNotFound.
     virtual std::shared_ptr<RandomAccessInputStream> ReadBlob(uint8_t tag) const;
 
     // Searches the list of ranks, unless the reader knows better.
@@ -62,17 +62,21 @@ public:
     virtual ItemUid GetUid() const = 0;    // with the item's own name for its path
 };
 
-// The base of readers that change some answers of another one.
+// The base of readers that change some answers of another one, or remember them. The blobs are
+// always those of the other one.
 class ItemReaderDelegate : public ItemReader {
 public:
     explicit ItemReaderDelegate(std::shared_ptr<ItemReader> reader) : reader_(std::move(reader)) {}
+
+    // The reader beneath all that are of this kind: enough to open the blobs.
+    static std::shared_ptr<ItemReader> FindBlobReader(std::shared_ptr<ItemReader> reader);
 
     std::vector<uint32_t> GetPropertyRanks() const override { return reader_->GetPropertyRanks(); }
     std::vector<BlockInfo> GetBlobs() const override { return reader_->GetBlobs(); }
     void ReadProperties(uint32_t rank, PropertyTree& properties) const override {
         reader_->ReadProperties(rank, properties);
     }
-    std::shared_ptr<RandomAccessInputStream> ReadBlob(uint8_t tag) const override {
+    std::shared_ptr<RandomAccessInputStream> ReadBlob(uint8_t tag) const final {
         return reader_->ReadBlob(tag);
     }
     bool HasProperties(uint32_t rank) const override { return reader_->HasProperties(rank); }

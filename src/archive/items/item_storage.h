@@ -40,7 +40,7 @@ public:
 
     // The chains that hold these backups, and of a plan those that it covers wholly.
     virtual DeletionPlan GroupByChain(const BackupTimes&) { return {}; }
-    virtual DeletionPlan KeepFullyCoveredChains(const DeletionPlan&) { return {}; }
+    virtual DeletionPlan KeepFullyCoveredChains(const DeletionPlan& plan) { return plan; }
 
     // A processor that answers queries faster than a walk over the items can; null without one.
     virtual std::shared_ptr<BatchQueryProcessor> CreateBatchQueryProcessor() { return nullptr; }
@@ -49,7 +49,7 @@ public:
         return {};
     }
 
-    // These throw 0x15D0016 where the storage can't do it.
+    // These throw OperationNotSupported where the storage can't do it.
     virtual void CheckItems(const DeletionPlan& items);
     virtual void Check();
     virtual void ReplicateItems(const std::vector<ItemUid>& items);
@@ -90,7 +90,7 @@ public:
 
     virtual void SetWriteSpeed(uint32_t) {}
     virtual void SetWriteSpeedPercent(uint32_t) {}
-    virtual void DeleteArchive();  // throws 0x15D0016 where the storage can't do it
+    virtual void DeleteArchive();  // throws OperationNotSupported where the storage can't do it
 
     virtual ~ItemStorageWriter() = default;
 };

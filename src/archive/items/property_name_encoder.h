@@ -21,15 +21,15 @@ public:
 // there once stays. Any thread may use it.
 class PropertyNameEncoder {
 public:
-    // The number of the name. A new name gets the one after the greatest; 0x15D0034 when that was
-    // 65535.
+    // The number of the name. A new name gets the one after the greatest; ValueOutOfRange when that
+    // was 65535.
     uint16_t Encode(const std::string& name);
 
     // Takes over a pair that is stored already. Throws when the name has another number, or the
     // number another name.
     void Register(const std::string& name, uint16_t id);
 
-    // Throws 0x15D000B for a number that nobody has.
+    // Throws PropertyNameNotFound for a number that nobody has.
     std::string GetPropertyName(uint16_t id) const;
 
     // Tells of all pairs, at once of those that are there, as long as the result lives.

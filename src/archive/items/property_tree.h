@@ -28,7 +28,8 @@ constexpr uint32_t kComputedPropertiesRank = 0x10000;
 
 // The value as another type: uint64_t, uint32_t, an enumeration, bool, or one of those above.
 // Numbers and flags become decimal texts and back, bytes become what they hold in memory. Throws
-// 0x15E0002 where there is no such value, and what the conversions of UTF-8 and GUIDs throw.
+// PropertyNotConvertible where there is no such value, and what the conversions of UTF-8 and GUIDs
+// throw.
 template <class Value>
 Value ExtractPropertyValue(const PropertyValueType& value, Common::Here here = {});
 
@@ -38,7 +39,7 @@ requires std::is_enum_v<Value> Value ExtractPropertyValue(const PropertyValueTyp
     return static_cast<Value>(ExtractPropertyValue<uint32_t>(value, here));
 }
 
-// Throws 0x15E0003, "The required property '{0}' is missing.".
+// Throws RequiredPropertyMissing.
 const PropertyValueType& GetTreeProperty(const PropertyTree& tree, std::string_view name,
                                          Common::Here here = {});
 

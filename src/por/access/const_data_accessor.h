@@ -20,7 +20,7 @@ public:
     bool IsValid() const { return unit_; }
     ConstDataAccessor operator[](const Title& key) const;
 
-    // Throws 0xfa0020 with the first key that was missing.
+    // Throws ElementNotFound with the first key that was missing.
     const View::Unit& Get() const;
 
     template <class T>

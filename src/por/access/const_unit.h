@@ -54,8 +54,9 @@ public:
     std::shared_ptr<const View::Unit> GetShared() const;
     std::unique_ptr<Construction::Unit> Clone() const;
 
-    // The unit's value. A unit that is missing or of another kind throws 0xfa0018, which names the
-    // path and has the cause as its reason. The second form gives the default for a missing unit.
+    // The unit's value. A unit that is missing or of another kind throws CannotConvertUnit, which
+    // names the path and has the cause as its reason. The second form gives the default for a
+    // missing unit.
     template <class T>
     T GetValue() const;
     template <class T>
@@ -63,7 +64,7 @@ public:
         return Exists() ? GetValue<T>() : missing;
     }
 
-    // Whether the array holds the string. An element of another kind before it throws 0xfa000a.
+    // Whether the array holds the string. An element of another kind before it throws TypeMismatch.
     bool ContainsValue(const Common::String& value) const;
 
     Construction::UnitFactory& Factory() const { return *factory_; }
@@ -88,7 +89,7 @@ public:
     operator ConstUnit() const { return ConstUnit(GetShared()); }
 
     bool Exists() const;                // without an array it throws, and so do all others
-    const View::Unit& GetUnit() const;  // an index past the end throws 0xfa000f
+    const View::Unit& GetUnit() const;  // an index past the end throws OutOfRange
     std::shared_ptr<const View::Unit> GetShared() const;
 
     // As those of ConstUnit; errors name the path of the array.

@@ -44,7 +44,7 @@ public:
     void Put(std::unique_ptr<Construction::Unit> unit);
     void Put(const View::Unit& source);  // a copy
 
-    // Adds a rule to this pattern. An empty one throws 0xfa0001.
+    // Adds a rule to this pattern. An empty one throws MatchTraitPatternNullPointer.
     void Match(const MatchTraitPattern& rule);
 
     // The order of the units. Only accessors that address one can be sorted.

@@ -18,7 +18,7 @@ inline bool IsPathSeparator(char symbol) { return symbol == '.' || symbol == '^'
 void AppendToPath(std::string& path, std::string_view name);
 
 // The unit at a path; null when there is none, or no root. An index past the end of an array throws
-// 0xfa000f, a trait that is missing or not unique 0xfa001d or 0xfa001c.
+// OutOfRange, a trait that is missing or not unique TraitNotFound or TraitNotUnique.
 const View::Unit* FindUnitByPath(const std::string& path, const View::Unit* root);
 
 // The same for changes. No trait can be changed, so '^' reads like '.' here.
@@ -36,7 +36,7 @@ std::shared_ptr<Construction::Unit> PutUnitInLocation(std::shared_ptr<Constructi
                                                       const std::string& path,
                                                       Construction::UnitFactory& factory);
 
-// Removes the property at a path, if there is one. An element of an array throws 0xfa000a.
+// Removes the property at a path, if there is one. An element of an array throws TypeMismatch.
 void RemoveUnitAtPath(Construction::Unit& root, const std::string& path);
 
 }  // namespace Por::Util

@@ -43,7 +43,7 @@ public:
 
     virtual std::unique_ptr<Construction::Unit> CloneUnit() const = 0;
 
-    // They throw 0xfa0001 for what the object is not bound to.
+    // They throw UninitializedObject for what the object is not bound to.
     Construction::UnitFactory& Factory() const;
     Construction::Unit& Branch() const;
     const std::shared_ptr<Construction::Unit>& Root() const;
@@ -75,7 +75,8 @@ public:
     // A copy that belongs to the caller alone.
     std::unique_ptr<Construction::Unit> CloneUnit() const override;
 
-    // The default unit of the object's type; shared, never changed. Throws 0xfa0001 without one.
+    // The default unit of the object's type; shared, never changed. Throws InternalPorError without
+    // one.
     virtual const Construction::Unit* DefaultValue() const;
 };
 

@@ -15,7 +15,8 @@ struct CompositeTag {};
 
 namespace Util {
 
-// A copy of the unit's value; std::string reads a string as UTF-8. Another kind throws 0xfa000a.
+// A copy of the unit's value; std::string reads a string as UTF-8. Another kind throws
+// TypeMismatch.
 template <class T>
 T UnitToValue(const View::Unit& unit) {
     if constexpr (std::is_same_v<T, std::string>)

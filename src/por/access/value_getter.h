@@ -26,7 +26,7 @@ using ModificationValue = std::conditional_t<std::is_arithmetic_v<T>, Modificati
 
 }  // namespace Detail
 
-// The value of a unit. A unit of another kind throws 0xfa000a.
+// The value of a unit. A unit of another kind throws TypeMismatch.
 template <class T>
 ValueResult<T> GetValue(const View::Unit& unit) {
     if (auto* value = FindValue<const Detail::ViewValue<T>>(unit)) return value->Get();
@@ -49,7 +49,7 @@ ValueResult<T> GetValueOr(const View::Unit& unit, ValueResult<T> fail_safe, cons
     return fail_safe;
 }
 
-// Changes the value in place. A unit of another kind throws 0xfa000a and stays as it is.
+// Changes the value in place. A unit of another kind throws TypeMismatch and stays as it is.
 template <class T>
 void SetValue(Modification::Unit& unit, const T& new_value) {
     auto* value = FindValue<Detail::ModificationValue<T>>(unit);

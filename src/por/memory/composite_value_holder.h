@@ -7,7 +7,7 @@
 
 namespace Por {
 
-// A property in memory. An empty unit throws 0xfa000b.
+// A property in memory. An empty unit throws NullUnit.
 class PropertyHolder final : public Construction::Property {
 public:
     PropertyHolder(const Title& name, std::unique_ptr<Construction::Unit> unit);

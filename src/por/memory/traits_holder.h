@@ -7,7 +7,7 @@
 
 namespace Por {
 
-// A trait in memory. An empty unit throws 0xfa000b.
+// A trait in memory. An empty unit throws NullUnit.
 class TraitHolder final : public View::Trait {
 public:
     TraitHolder(const Title& name, std::unique_ptr<View::Unit> unit);

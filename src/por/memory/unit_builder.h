@@ -24,8 +24,8 @@ class UnitAccumulator;
 // trait, at last the whole unit. Arrays and composites end with whatever holds them.
 //
 // A property that is described again is merged: plain values are assigned, composites are extended,
-// arrays are rewritten element by element. A value of another kind throws 0xfa0011; only nil gives
-// way to anything. So a derived description may follow that of its base.
+// arrays are rewritten element by element. A value of another kind throws DifferentTypes; only nil
+// gives way to anything. So a derived description may follow that of its base.
 //
 // All handles of a chain feed the same builder, on one thread at a time. The factory outlives them.
 // After an error the builder can only be destroyed.

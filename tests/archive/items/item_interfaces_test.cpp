@@ -47,6 +47,16 @@ TEST(ItemReader, AnswersWhatAStorageLeavesOut) {
               u"Cannot find the item blob with tag '255'.");
 }
 
+TEST(ItemStorageReader, WithoutChainsLetsAllBackupsGo) {
+    struct Storage final : ItemStorageReader {
+        std::shared_ptr<ItemReader> OpenRoot(const std::shared_ptr<LinkResolver>&) override {
+            return nullptr;
+        }
+    } storage;
+    const DeletionPlan plan{{1, {100, 200}}};
+    EXPECT_EQ(storage.KeepFullyCoveredChains(plan), plan);
+}
+
 // Writes down what it is asked for.
 struct LoggingWriter final : ItemWriter {
     explicit LoggingWriter(std::string& writer_log) : log(writer_log) {}

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "archive/items/query/local_read_session.h"
+#include "archive/items/readers/grouped_item_reader.h"
 #include "archive/sessions/client/simple_items_reader.h"
 #include "io/enumerators.h"
 #include "io/streams/input_streams.h"
@@ -63,35 +64,28 @@ private:
 
 class OpenArchive {
 public:
-    explicit OpenArchive(const std::shared_ptr<ItemStorageReader>& storage)
-        : root_(storage->OpenRoot(resolver_)),
-          session_(std::make_shared<LocalReadSession>(
-              CreateMultiStorageQueryProcessorFactory({storage}, resolver_, finder_), canceller_,
-              std::make_shared<HandleGenerator>())) {
-        resolver_->SetRoot(root_);
+    explicit OpenArchive(const std::vector<std::shared_ptr<ItemStorageReader>>& storages) {
+        const auto finder = std::make_shared<ItemByUidFinder>();
+        const auto resolver = CreateSessionLinkResolver(storages, finder);
+        session_ = std::make_shared<LocalReadSession>(
+            CreateMultiStorageQueryProcessorFactory(storages, resolver, finder),
+            CreateStandardCanceller(), std::make_shared<HandleGenerator>());
     }
-    ~OpenArchive() {
-        session_->Dispose();
-        finder_->Clear();
-    }
+    ~OpenArchive() { session_->Dispose(); }
 
     std::unique_ptr<ItemsReader> SelectItems(const ItemSelection& selection) const {
         return CreateSimpleItemsReader(session_, selection, 100);
     }
 
 private:
-    const std::shared_ptr<Canceller> canceller_ = CreateStandardCanceller();
-    const std::shared_ptr<ItemByUidFinder> finder_ = std::make_shared<ItemByUidFinder>();
-    const std::shared_ptr<LinkResolver> resolver_ = std::make_shared<LinkResolver>(finder_);
-    const std::shared_ptr<ItemReader> root_;
-    const std::shared_ptr<LocalReadSession> session_;
+    std::shared_ptr<LocalReadSession> session_;
 };
 
 TEST(ItemsExample, IsAskedByClients) {
     Page backup{{kSessionItemName, kSessionItemType, 100}, "", {}};
     backup.Pages = {
         {{u"cover"}, "Mail", {}}, {{u"intro"}, "Welcome", {}}, {{u"end"}, "Thank you", {}}};
-    const OpenArchive session(std::make_shared<PageStorage>(Page{{}, "", {backup}}));
+    const OpenArchive session({std::make_shared<PageStorage>(Page{{}, "", {backup}})});
 
     ItemQuery query;
     query.What.Path = u"Session";

@@ -6,7 +6,8 @@ namespace VizOdiziv {
 
 // Whether an item with these properties satisfies the predicate, which has been validated. Left
 // operands come first, and a right one that can't change the result is not looked at. Throws
-// 0x15E0003 when an attribute is missing that is compared, and what its conversion throws.
+// RequiredPropertyMissing when an attribute is missing that is compared, and what its conversion
+// throws.
 bool EvaluatePredicate(const PredicateNode& predicate, const PropertyTree& properties);
 
 }  // namespace VizOdiziv

@@ -67,7 +67,7 @@ ItemData ItemsView::TakeResult() {
     item.Properties[kComputedPropertiesRank]["QueryIndex"] = query_index_;
     if (!ranks_ || *ranks_->begin() <= kLastStoredRank) item.Blobs = reader->GetBlobs();
 
-    readers_.push_back(reader);
+    readers_.push_back(item.Blobs.empty() ? nullptr : ItemReaderDelegate::FindBlobReader(reader));
     ++next_id_;
     results->MoveNext();
     FindResult();
@@ -82,7 +82,7 @@ std::shared_ptr<RandomAccessInputStream> ItemsView::OpenBlob(uint64_t item_id, u
         Common::CheckExpression(first_id <= item_id && item_id < next_id_, "it != container.end()");
         reader = readers_[item_id - first_id];
     }
-    return reader->ReadBlob(tag);
+    return reader ? reader->ReadBlob(tag) : DataReader().ReadBlob(tag);  // which throws
 }
 
 }  // namespace VizOdiziv

@@ -37,8 +37,10 @@ private:
     std::unique_ptr<DataEnumerator<std::shared_ptr<ItemNodeEnumerator>>> queries_;
     uint64_t query_index_ = 0;
     uint64_t next_id_ = 0;
-    std::vector<std::shared_ptr<ItemReader>> readers_;  // of the last items, up to next_id_
     Common::Error error_;
+
+    // Those of the last items, up to next_id_; null for items without blobs.
+    std::vector<std::shared_ptr<ItemReader>> readers_;
 };
 
 }  // namespace VizOdiziv

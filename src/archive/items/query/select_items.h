@@ -9,7 +9,7 @@ namespace VizOdiziv {
 // The items below the root that a valid query visits, read while the caller walks: its What clause,
 // traversal filter, order by path and depth are done here, the rest is the caller's. None without a
 // root, or where the start item is missing or of a rank that the options exclude. A query for the
-// start item alone throws 0x15D0013 when the traversal filter hides it.
+// start item alone throws TreeEmpty when the traversal filter hides it.
 std::unique_ptr<ItemNodeEnumerator> SelectItems(ItemByUidFinder& finder,
                                                 const std::shared_ptr<ItemReader>& root,
                                                 const ItemQuery& query,

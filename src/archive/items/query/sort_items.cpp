@@ -39,6 +39,25 @@ struct AttributeSortComparer {
     }
 };
 
+// Lets go of each item once the caller has passed it.
+class SortedItems final : public ItemNodeEnumerator {
+public:
+    explicit SortedItems(std::deque<SortedItem> items) : items_(std::move(items)) {}
+
+    bool IsValid() const override { return !items_.empty(); }
+    ItemNodeData GetValue() override {
+        Detail::EnsureIsValid(IsValid());
+        return items_.front().item;
+    }
+    void MoveNext() override {
+        Detail::EnsureIsValid(IsValid());
+        items_.pop_front();
+    }
+
+private:
+    std::deque<SortedItem> items_;
+};
+
 }  // namespace
 
 std::unique_ptr<ItemNodeEnumerator> ApplyAttributeSorting(
@@ -73,7 +92,7 @@ std::unique_ptr<ItemNodeEnumerator> ApplyAttributeSorting(
         is_cut = true;
     }
     keep_first();
-    return MakeContainerEnumerator(std::views::transform(std::move(sorted), &SortedItem::item));
+    return std::make_unique<SortedItems>(std::move(sorted));
 }
 
 }  // namespace VizOdiziv

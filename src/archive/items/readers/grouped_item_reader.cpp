@@ -1,5 +1,8 @@
 #include "archive/items/readers/grouped_item_reader.h"
 
+#include <algorithm>
+
+#include "archive/items/readers/item_by_uid_finder.h"
 #include "io/enumerators.h"
 
 namespace VizOdiziv {
@@ -26,6 +29,10 @@ public:
             TryReadItemProperties(*member, rank, added);
             properties.merge(added);
         }
+    }
+    bool HasProperties(uint32_t rank) const override {
+        return std::ranges::any_of(members_,
+                                   [=](const auto& member) { return member->HasProperties(rank); });
     }
     std::shared_ptr<ItemReader> GetChild(const ItemUid& name) const override {
         for (const auto& member : members_)
@@ -61,11 +68,16 @@ std::shared_ptr<LinkResolver> CreateSessionLinkResolver(
     const std::vector<std::shared_ptr<ItemStorageReader>>& storages,
     std::shared_ptr<ItemByUidFinder> finder) {
     struct Session {
+        explicit Session(std::shared_ptr<ItemByUidFinder> session_finder)
+            : finder(std::move(session_finder)) {}
+        ~Session() { finder->Clear(); }
+
+        const std::shared_ptr<ItemByUidFinder> finder;
         std::shared_ptr<ItemReader> root;
         std::shared_ptr<LinkResolver> resolver;  // goes first
     };
-    const auto session = std::make_shared<Session>();
-    session->resolver = std::make_shared<LinkResolver>(std::move(finder));
+    const auto session = std::make_shared<Session>(std::move(finder));
+    session->resolver = std::make_shared<LinkResolver>(session->finder);
     session->root = OpenGroupedRoot(storages, session->resolver);
     session->resolver->SetRoot(session->root);
     return {session, session->resolver.get()};

@@ -8,7 +8,7 @@
 namespace VizOdiziv {
 
 // Finds items by their whole paths, from the deepest folder that it has open already. Any thread
-// may use it. It keeps readers, and these may keep it, until Clear.
+// may use it. It keeps the readers of folders open until Clear.
 class ItemByUidFinder {
 public:
     // Null when a part of the path doesn't exist below the root. The items below one with an

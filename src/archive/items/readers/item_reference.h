@@ -9,7 +9,8 @@ namespace VizOdiziv {
 // "ActualUid": the item, by its whole path, that is seen here in another place.
 void SetActualUid(const ItemUid& uid, PropertyTree& properties);
 
-// Nothing, or 0x15E0003 from GetActualUid, when there is none. All throw when it is damaged.
+// Nothing, or RequiredPropertyMissing from GetActualUid, when there is none. All throw when it is
+// damaged.
 std::optional<ItemUid> FindActualUid(const PropertyTree& properties);
 std::optional<ItemUid> ReadActualUid(const DataReader& item);
 ItemUid GetActualUid(const PropertyTree& properties);

@@ -21,15 +21,16 @@ struct NestingScope {
 
 }  // namespace
 
-LinkResolver::LinkResolver(std::shared_ptr<ItemByUidFinder> finder)
-    : finder_(std::move(finder)), encoder_(std::make_shared<PropertyNameEncoder>()) {}
+LinkResolver::LinkResolver(const std::shared_ptr<ItemByUidFinder>& finder)
+    : finder_(finder), encoder_(std::make_shared<PropertyNameEncoder>()) {}
 
 std::shared_ptr<ItemReader> LinkResolver::Find(const ItemUid& uid) const {
     const NestingScope scope;
     const auto root = GetRoot();
-    if (!root || nesting > kMaxNesting)
+    const auto finder = finder_.lock();
+    if (!root || !finder || nesting > kMaxNesting)
         throw Common::Error(Messages::ItemNotResolved, uid.FullPath);
-    return finder_->Find(root, uid);
+    return finder->Find(root, uid);
 }
 
 std::shared_ptr<ItemReader> LinkResolver::Resolve(const ItemUid& uid, int64_t backup_time) const {

@@ -11,23 +11,25 @@ class PropertyNameEncoder;
 // them, and holds the names of encoded properties. Any thread may use it.
 class LinkResolver {
 public:
-    explicit LinkResolver(std::shared_ptr<ItemByUidFinder> finder);
+    // The session keeps the finder and the root: both hold readers, and these hold the resolver.
+    explicit LinkResolver(const std::shared_ptr<ItemByUidFinder>& finder);
 
-    // Null when there is no such item. Throws 0x165000C once the root is gone, or before it is set.
+    // Null when there is no such item. Throws ItemNotResolved once the session is closed, or before
+    // the root is set.
     std::shared_ptr<ItemReader> Find(const ItemUid& uid) const;
 
-    // The item as a reference in a backup of that time shows it. Throws 0x165000C without one.
+    // The item as a reference in a backup of that time shows it. Throws ItemNotResolved without
+    // one.
     std::shared_ptr<ItemReader> Resolve(const ItemUid& uid, int64_t backup_time) const;
 
-    // The root of all storages together, which its owner keeps: readers hold the resolver. It is
-    // set once, before anybody reads.
+    // The root of all storages together, set once, before anybody reads.
     void SetRoot(const std::shared_ptr<ItemReader>& root) { root_ = root; }
     std::shared_ptr<ItemReader> GetRoot() const { return root_.lock(); }
 
     const std::shared_ptr<PropertyNameEncoder>& GetPropertyNameEncoder() const { return encoder_; }
 
 private:
-    const std::shared_ptr<ItemByUidFinder> finder_;
+    const std::weak_ptr<ItemByUidFinder> finder_;
     const std::shared_ptr<PropertyNameEncoder> encoder_;
     std::weak_ptr<ItemReader> root_;
 };

@@ -11,7 +11,7 @@ struct ArchiveItem {
 };
 
 // The item of that type at the path, in the backup of that time, with the properties of one rank or
-// of all. Without one: 0x15E0023.
+// of all. Without one: ItemNotFound.
 ArchiveItem GetArchiveItem(ArchiveSession& session, const Common::String& path, uint32_t item_type,
                            int64_t backup_time, std::optional<uint32_t> rank = {});
 

@@ -21,7 +21,6 @@ std::string Text(const std::unique_ptr<Buffer>& buffer) {
 
 struct LocalReadSessionTest : testing::Test {
     LocalReadSessionTest() { resolver->SetRoot(root); }
-    ~LocalReadSessionTest() { finder->Clear(); }
 
     // Each item as its query, its number and its path.
     std::string ReadAll(const ItemSelection& selection, uint32_t frame_size) {
@@ -137,11 +136,13 @@ TEST_F(LocalReadSessionTest, CancelsAViewInTheMiddleOfAFrame) {
 TEST_F(LocalReadSessionTest, ReadsBlobs) {
     const uint64_t view = session.OpenView(all);
     session.ReadNextFrame(view, 5);
+    EXPECT_EQ(CountHolders(), 2) << "the only item with blobs, and the last one";
     const uint64_t blob = session.OpenBlob(view, 0, 1);
     const uint64_t other = session.OpenBlob(view, 0, 1);
     EXPECT_EQ(view, 1u);
     EXPECT_EQ(blob, 2u);
-    EXPECT_EQ(ThrownError([&] { session.OpenBlob(view, 0, 2); }).GetCode(), 0x15E001Du);
+    for (const uint64_t item : {0, 1})
+        EXPECT_EQ(ThrownError([&] { session.OpenBlob(view, item, 2); }).GetCode(), 0x15E001Du);
     EXPECT_EQ(ThrownError([&] { session.OpenBlob(view, 5, 1); }).GetCode(), kExpressionFailed);
     session.CloseView(view);
     session.CloseView(view);

@@ -100,6 +100,8 @@ TEST_F(QueryProcessorTest, KeepsOnlyWhatTheLimitNeeds) {
         ASSERT_EQ(some->GetValue().GetUid().FullPath, all->GetValue().GetUid().FullPath);
     EXPECT_FALSE(some->IsValid());
     EXPECT_LT(held, 13000);
+    while (all->IsValid()) all->MoveNext();
+    EXPECT_LT(tree.use_count(), 10) << "what the caller has passed is closed";
 }
 
 // 9 goes before 10, 10 before "5" and "5" before 9.

@@ -83,6 +83,13 @@ TEST(ItemReaderDecorators, HideItemsOfOtherRanks) {
     EXPECT_EQ(nothing, nullptr);
 }
 
+// Whoever keeps readers for their blobs need not keep what others remember of the items.
+TEST(ItemReaderDecorators, StandAsideForBlobs) {
+    const auto item = MakeTree()->OpenRoot();
+    const auto decorated = CreateCachingItemReader(CreateAttributeFilteringItemReader(item, {}));
+    EXPECT_EQ(ItemReaderDelegate::FindBlobReader(decorated), item);
+}
+
 TEST(NullItemReader, IsEmpty) {
     const auto item = CreateNullItemReader();
     EXPECT_EQ(item->GetUid(), ItemUid());

@@ -27,7 +27,7 @@ TEST(LinkResolver, ShowsAnItemAsTheReferenceDoes) {
         TreeItem{.Children = {real,
                               {.Uid = {u"200", 0, 200}, .Children = {link}},
                               {.Uid = {u"300", 0, 300}, .Children = {link_to_link}}}});
-    const auto finder = std::make_shared<ItemByUidFinder>();
+    auto finder = std::make_shared<ItemByUidFinder>();
     auto resolver = CreateSessionLinkResolver({tree}, finder);
 
     for (const int64_t backup_time : {200, 300}) {
@@ -43,11 +43,14 @@ TEST(LinkResolver, ShowsAnItemAsTheReferenceDoes) {
     EXPECT_EQ(ThrownError([&] { resolver->Resolve({u"200/missing"}, 100); }).GetMessage(),
               u"Failed to resolve item '200/missing' by its reference.");
 
-    // Only who holds the session's resolver keeps the items.
-    finder->Clear();
-    const auto root = std::weak_ptr(resolver->GetRoot());
+    // Only who holds the session's resolver keeps the items. Whoever still reads leaves none
+    // behind.
+    auto root = resolver->GetRoot();
     resolver = nullptr;
-    EXPECT_TRUE(root.expired());
+    EXPECT_EQ(tree.use_count(), 2);
+    EXPECT_TRUE(root->GetChild({u"300"})->GetChild({u"real"}));
+    root = nullptr;
+    finder = nullptr;
     EXPECT_EQ(tree.use_count(), 1);
 }
 
@@ -61,7 +64,6 @@ TEST(LinkResolver, FindsAnItemBehindAReferenceToIt) {
     const auto resolver = CreateSessionLinkResolver({tree}, finder);
     EXPECT_TRUE(resolver->Find({u"a/real"}));
     EXPECT_EQ(ReadActualUid(*resolver->Find({u"a/x"})), ItemUid{u"a/real/x"});
-    finder->Clear();
 }
 
 TEST(LinkResolver, RefusesReferencesThatLeadRoundInACircle) {
@@ -72,7 +74,6 @@ TEST(LinkResolver, RefusesReferencesThatLeadRoundInACircle) {
     const auto resolver = CreateSessionLinkResolver({tree}, finder);
     for (int pass = 0; pass < 2; ++pass)
         EXPECT_EQ(ThrownError([&] { resolver->Find({u"a/x"}); }).GetCode(), 0x165000Cu);
-    finder->Clear();
 }
 
 TEST(GroupedItemReader, ShowsAllStoragesAsOne) {
@@ -101,6 +102,11 @@ TEST(GroupedItemReader, ShowsAllStoragesAsOne) {
     EXPECT_EQ(ReadItemProperties(root, 0),
               (PropertyTree{{"A", uint64_t{1}}, {"B", uint64_t{2}}, {"C", uint64_t{4}}}));
     EXPECT_EQ(ReadItemProperties(root, 7), PropertyTree());
+
+    std::string log;
+    first->OnCall = second->OnCall = [&](const std::string& call) { log += call; };
+    EXPECT_TRUE(root.HasProperties(3));
+    EXPECT_EQ(log, "HasProperties HasProperties ");
 
     // One root needs no group, and without any there is nothing to find.
     resolver = CreateSessionLinkResolver({empty, second}, finder);
