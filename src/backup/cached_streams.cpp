@@ -1,7 +1,6 @@
 #include "backup/cached_streams.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <limits>
@@ -9,7 +8,6 @@
 
 #include "backup/file_requests.h"
 #include "core/common/safe_assert.h"
-#include "core/file/file_error.h"
 #include "core/file/posix_file.h"
 #include "core/file/utils.h"
 #include "io/files/file_delegate.h"
@@ -18,6 +16,7 @@ namespace backupmedia {
 namespace {
 
 using namespace Common;
+using VizOdiziv::PointerVariant;
 
 // Two bytes of the cache, far behind its data, are only there to be locked: the first while a
 // cached file is made, the second as long as somebody writes through the cache.
@@ -85,16 +84,14 @@ void ThrowUnlessOpened(Error reason) {
     if (reason) throw Error(Messages::CannotOpenFile).AddReason(std::move(reason));
 }
 
-// The lock belongs to the open file, not to the process: it keeps threads apart as well, and goes
-// with this file alone.
-Error SetLock(const posix_file& cache, uint64_t byte, short type, bool waits = false) {
-    struct flock range = {};
-    range.l_type = type;
-    range.l_start = static_cast<off_t>(byte);
-    range.l_len = 1;
-    const int command = waits ? F_OFD_SETLKW : F_OFD_SETLK;
-    if (TEMP_FAILURE_RETRY(fcntl(cache.GetDescriptor(), command, &range)) == 0) return {};
-    return MakeFileError(Messages::CannotLockFile);
+// A cache whose locks end when it is closed, even if a process that is being forked has it open.
+PointerVariant<rio_file> UnlockAtEnd(std::unique_ptr<rio_file> cache) {
+    return {cache.release(), [](rio_file* file) {
+                if (const auto* own = dynamic_cast<posix_file*>(file))
+                    for (const uint64_t byte : {kWriterLockByte, kOpenLockByte})
+                        LockOpenFile(own->GetDescriptor(), F_UNLCK, byte, false);
+                delete file;
+            }};
 }
 
 // Brings the two into step, unless somebody writes through the cache. Gives the size of the cache,
@@ -108,17 +105,19 @@ uint64_t OpenCache(ri_file* original, rio_file* writable_original, rio_file* fil
     ThrowErrorOf(*original);
 
     auto& cache = dynamic_cast<posix_file&>(*file);
-    ThrowUnlessOpened(SetLock(cache, kOpenLockByte, F_WRLCK, true));
-    const Error has_writer = SetLock(cache, kWriterLockByte, F_WRLCK);
+    const int descriptor = cache.GetDescriptor();
+    ThrowUnlessOpened(LockOpenFile(descriptor, F_WRLCK, kOpenLockByte, true));
+    const Error has_writer = LockOpenFile(descriptor, F_WRLCK, kWriterLockByte, false);
     if (writable_original) ThrowUnlessOpened(has_writer);
     if (!has_writer) {
-        if (!writable_original) ThrowUnlessOpened(SetLock(cache, kWriterLockByte, F_UNLCK));
+        if (!writable_original)
+            ThrowUnlessOpened(LockOpenFile(descriptor, F_UNLCK, kWriterLockByte, false));
         Synchronize(*original, writable_original, cache);
     }
     const uint64_t size = cache.GetSize();
     cache.Rewind();
     ThrowUnlessOpened(cache.TakeError());
-    ThrowUnlessOpened(SetLock(cache, kOpenLockByte, F_UNLCK));
+    ThrowUnlessOpened(LockOpenFile(descriptor, F_UNLCK, kOpenLockByte, false));
     return size;
 }
 
@@ -128,7 +127,7 @@ uint64_t OpenCache(ri_file* original, rio_file* writable_original, rio_file* fil
 template <class Delegate, class Original>
 class CachedFile : public Delegate {
 public:
-    CachedFile(std::unique_ptr<Original> original, std::unique_ptr<rio_file> cache)
+    CachedFile(std::unique_ptr<Original> original, PointerVariant<rio_file> cache)
         : Delegate(std::move(cache)), original_(std::move(original)) {}
 
     void Read(void* buffer, size_t size, size_t& count) override {
@@ -154,7 +153,7 @@ protected:
 
 class ReadOnlyCachedFile final : public CachedFile<VizOdiziv::RIFileDelegate, ri_file> {
 public:
-    ReadOnlyCachedFile(std::unique_ptr<ri_file> original, std::unique_ptr<rio_file> cache,
+    ReadOnlyCachedFile(std::unique_ptr<ri_file> original, PointerVariant<rio_file> cache,
                        uint64_t size)
         : CachedFile(std::move(original), std::move(cache)), size_(size) {}
 
@@ -201,14 +200,16 @@ public:
 
 std::unique_ptr<ri_file> CreateReadOnlyCachedFile(std::unique_ptr<ri_file> original,
                                                   std::unique_ptr<rio_file> cache) {
-    const uint64_t size = OpenCache(original.get(), nullptr, cache.get());
-    return std::make_unique<ReadOnlyCachedFile>(std::move(original), std::move(cache), size);
+    auto opened = UnlockAtEnd(std::move(cache));
+    const uint64_t size = OpenCache(original.get(), nullptr, opened.get());
+    return std::make_unique<ReadOnlyCachedFile>(std::move(original), std::move(opened), size);
 }
 
 std::unique_ptr<rio_file> CreateReadWriteCachedFile(std::unique_ptr<rio_file> original,
                                                     std::unique_ptr<rio_file> cache) {
-    OpenCache(original.get(), original.get(), cache.get());
-    return std::make_unique<ReadWriteCachedFile>(std::move(original), std::move(cache));
+    auto opened = UnlockAtEnd(std::move(cache));
+    OpenCache(original.get(), original.get(), opened.get());
+    return std::make_unique<ReadWriteCachedFile>(std::move(original), std::move(opened));
 }
 
 }  // namespace backupmedia

@@ -163,8 +163,15 @@ TEST_F(CachedStreams, LetOneWriteAndOthersRead) {
     EXPECT_TRUE(ThrownError([&] { CreateReadOnlyCachedFile(std::move(broken), Open("cache")); }));
     EXPECT_TRUE(IsWriterSeenOutside()) << "after others have failed to open it";
 
+    const pid_t forked = fork();  // it has all that is open here
+    if (forked == 0) {
+        pause();
+        _exit(0);
+    }
     writer.reset();
     EXPECT_FALSE(IsWriterSeenOutside());
+    kill(forked, SIGKILL);
+    waitpid(forked, nullptr, 0);
     EXPECT_EQ(Shell("ls -l /proc/" + std::to_string(getpid()) + "/fd | grep -c " + path_), "0\n");
     OpenToWrite();
 }

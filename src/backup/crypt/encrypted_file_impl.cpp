@@ -319,6 +319,12 @@ void RIOStream::IOCTL(IoctlRequest& request) {
             case IoctlRequest("HDCH").tag:
             case IoctlRequest("SPLT").tag:
                 break;
+            // These are answered in terms of the data, once there is any.
+            case IoctlRequest("GVBN").tag:
+            case IoctlRequest("GVIN").tag:
+            case IoctlRequest("PRLD").tag:
+                if (blocks_.empty()) throw Error(Messages::NotSupported);
+                return ProcessIoctlOnDecryptionBlocks(request);
             default:
                 if (!blocks_.empty()) return ProcessIoctlOnDecryptionBlocks(request);
                 if (!writer_) throw Error(Messages::NotSupported);  // a question begins no segment

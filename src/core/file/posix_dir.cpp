@@ -140,9 +140,9 @@ PosixEntry posix_dir::Find(i_dir::iterator& entry) {
 
 PosixEntry posix_dir::Find(const file_identifier& entry) { return Find(AsOwn(entry).native_name); }
 
-// Once an iterator has shown this directory it is asked itself, whatever has its name by now.
+// In a walk this directory is asked itself, whatever has its name by now.
 PosixEntry posix_dir::AsHeld(const PosixEntry& entry) const {
-    return entry == GetSelf() && !place_->FollowsLink() ? PosixEntry{place_, "."} : entry;
+    return entry == GetSelf() && !place_->MayBeLink() ? PosixEntry{place_, "."} : entry;
 }
 
 std::unique_ptr<posix_file> posix_dir::Open(const PosixEntry& entry, int flags, uint8_t share_mode,
@@ -258,7 +258,7 @@ std::unique_ptr<i_dir> posix_dir::OpenDir(i_dir::iterator& entry) {
 
 std::unique_ptr<i_dir> posix_dir::MakeDir(const PosixEntry& entry, bool follows_link) {
     if (entry.name.empty()) return nullptr;
-    const bool is_same = entry == GetSelf() && (follows_link || !place_->FollowsLink());
+    const bool is_same = entry == GetSelf() && (follows_link || !place_->MayBeLink());
     return std::make_unique<posix_dir>(is_same ? place_ : MakePlace(entry, follows_link));
 }
 

@@ -72,6 +72,16 @@ Error DoLockFileHandle(int descriptor, short type, uint64_t start, uint64_t leng
     return result == 0 ? Error() : MakeFileError(Messages::CannotLockFile);
 }
 
+Error LockOpenFile(int descriptor, short type, uint64_t byte, bool wait) {
+    struct flock range = {};
+    range.l_type = type;
+    range.l_start = static_cast<off_t>(byte);
+    range.l_len = 1;
+    const int command = wait ? F_OFD_SETLKW : F_OFD_SETLK;
+    const int result = TEMP_FAILURE_RETRY(fcntl(descriptor, command, &range));
+    return result == 0 ? Error() : MakeFileError(Messages::CannotLockFile);
+}
+
 void posix_file::LockShared(uint64_t start, uint64_t length, bool wait) {
     LockRange(F_RDLCK, start, length, wait);
 }

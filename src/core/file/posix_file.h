@@ -95,6 +95,12 @@ private:
 // Locks or unlocks a range; `type` is F_RDLCK, F_WRLCK or F_UNLCK, the length 0 has no end.
 Error DoLockFileHandle(int descriptor, short type, uint64_t start, uint64_t length, bool wait);
 
+// The same for one byte and a lock that belongs to the open file, not to the process. So it keeps
+// threads apart as well, and lasts when the process closes the file elsewhere. But a process that
+// is just being forked has the open file, too: where nobody may find the lock after its file was
+// closed, it must be unlocked before.
+Error LockOpenFile(int descriptor, short type, uint64_t byte, bool wait);
+
 // The system's form of a time in milliseconds since 1970, which may lie before.
 timespec ToTimespec(int64_t milliseconds);
 

@@ -46,8 +46,10 @@ public:
 
     const std::shared_ptr<PosixPlace>& GetParent() const { return parent_; }  // null: of a path
     const std::string& GetName() const { return name_; }                      // or the path
-    bool FollowsLink() const { return follows_link_; }
     bool IsPath() const { return !way_; }
+
+    // Whether its name may be a link, which is then shown in place of the directory.
+    bool MayBeLink() const { return follows_link_ && (parent_ || IsPath()); }
 
 private:
     struct Way;

@@ -71,7 +71,7 @@ private:
     const String name_;
     std::optional<EntryType> created_;
     std::unique_ptr<posix_file> file_;
-    String file_name_;  // until it is whole
+    String file_name_;  // until it is whole; empty for other entries
     Descriptor entry_;  // of all but files
     bool has_access_list_ = false;
 };
@@ -161,8 +161,10 @@ void RestoreTarget::Finish() {
 }
 
 void RestoreTarget::Remove() {
-    if (created_ && *created_ != EntryType::Directory)
-        directory_.Remove(file_ ? file_name_ : name_);
+    if (!file_name_.empty())
+        directory_.Remove(file_name_);
+    else if (created_ && *created_ != EntryType::Directory)
+        directory_.Remove(name_);
 }
 
 // Takes the result of a system call. What the file system does not support is no failure.
@@ -214,8 +216,8 @@ template <class Header>
 bool ReadHeader(i_file& chunk, Header& header) {
     size_t count = 0;
     chunk.Read(&header, sizeof header, count);
+    if (count != 0) Read(chunk, reinterpret_cast<char*>(&header) + count, sizeof header - count);
     ThrowIfError(chunk.TakeError());
-    if (count != 0 && count != sizeof header) throw Error(Messages::EndOfFile);
     return count != 0;
 }
 

@@ -23,18 +23,6 @@ constexpr char16_t kTemporarySuffix[] = u".tmp";
 
 int DescriptorOf(file_object& file) { return dynamic_cast<posix_file&>(file).GetDescriptor(); }
 
-// Waits until nobody else has the first byte locked. The lock belongs to the open file, not to the
-// process, so it keeps threads apart as well; and it keeps out those that belong to processes.
-void LockKeyFile(int descriptor, const std::string& path) {
-    struct flock first_byte = {};
-    first_byte.l_type = F_WRLCK;
-    first_byte.l_len = 1;
-    // Where there are no locks it must do without.
-    if (TEMP_FAILURE_RETRY(fcntl(descriptor, F_OFD_SETLKW, &first_byte)) != 0 &&
-        errno != EOPNOTSUPP)
-        throw MakeFileError(Messages::CannotLockFile, path);
-}
-
 std::unique_ptr<xml_tag> ReadXml(ri_file& file, const std::string& path) {
     if (file.GetSize() == 0 && file.IsOk()) return nullptr;
     std::unique_ptr<xml_tag> document;
@@ -70,7 +58,9 @@ std::unique_ptr<ri_file> FileAccessor::Open(Access access) {
         if (access == Access::Read) return file;
         const int descriptor = DescriptorOf(*file);
         const std::string path = GetPath();
-        LockKeyFile(descriptor, path);
+        Error error = LockOpenFile(descriptor, F_WRLCK, 0, true);
+        // Where there are no locks it must do without.
+        if (error && error.GetCode() != Messages::NotSupported.code) throw error.With("path", path);
 
         struct stat opened, named;
         if (fstat(descriptor, &opened) == 0 && stat(path.c_str(), &named) == 0 &&

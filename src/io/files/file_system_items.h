@@ -39,8 +39,8 @@ std::unique_ptr<Iterator> CreateSingleItemIterator(std::shared_ptr<Common::i_dir
                                                    std::unique_ptr<Common::i_dir::iterator> entry);
 
 // A directory, then all that is in it, each directory before what it holds. GetCurrent throws
-// 0x1AE0007 for a directory that tells nothing of itself; the last Next throws when the walk could
-// not list all directories.
+// ArchivedDirectoryFailed for a directory that tells nothing of itself; the last Next throws when
+// the walk could not list all directories.
 std::unique_ptr<Iterator> CreateRecursiveItemIterator(std::shared_ptr<Common::i_dir> root);
 
 }  // namespace FileSystem

@@ -78,7 +78,8 @@ private:
         Error error;
         CheckedSeek(GetDelegatee(), position, error);
         CheckedRead(GetDelegatee(), buffer, size, error);
-        if (error.FindByCode(Messages::EndOfFile.code)) error = Error(Messages::CannotReadFile);
+        if (error.GetReason().GetCode() == Messages::EndOfFile.code)
+            error = Error(Messages::CannotReadFile);
         SetError(std::move(error));
         return IsOk();
     }

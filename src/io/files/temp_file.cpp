@@ -1,10 +1,12 @@
 #include "io/files/temp_file.h"
 
-#include <sys/file.h>
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
+#include <random>
 
 #include "core/common/explain.h"
 #include "core/common/guid.h"
@@ -45,12 +47,11 @@ String MakeName(const String& prefix) {
     return Common::Format(prefix.empty() ? u"{0}" : prefix, guid);
 }
 
-// Doesn't wait for others. The lock belongs to the open file, not to the process, so it keeps out
-// this one as well. That of a file which was removed meanwhile is worth nothing.
+// Doesn't wait for others. The lock of a file that was removed meanwhile is worth nothing.
 bool TryLock(rio_file& file) {
     const auto* own = dynamic_cast<Common::posix_file*>(&file);
     struct stat status;
-    return own && flock(own->GetDescriptor(), LOCK_EX | LOCK_NB) == 0 &&
+    return own && !Common::LockOpenFile(own->GetDescriptor(), F_WRLCK, 0, false) &&
            fstat(own->GetDescriptor(), &status) == 0 && status.st_nlink > 0;
 }
 
@@ -73,13 +74,18 @@ std::unique_ptr<rio_file> TakeAbandonedLock(rio_dir& directory) {
     return lock && TryLock(*lock) ? std::move(lock) : nullptr;
 }
 
-// What there is no time for is left to the next sweep.
+// What there is no time for is left to other sweeps. Each has an order of its own: otherwise those
+// behind thousands that stay would never have their turn.
 void RemoveAbandoned(rio_dir& parent) {
-    const auto end = std::chrono::steady_clock::now() + kLongestSweep;
+    std::vector<std::unique_ptr<rio_dir>> directories;
     const auto entry = parent.GetIterator();
-    for (; entry && entry->IsOk(); entry->Next()) {
-        if (!IsDirectory(entry->GetType())) continue;
-        const auto directory = parent.OpenDir(*entry);  // no link, whatever is there by now
+    for (; entry && entry->IsOk(); entry->Next())
+        if (IsDirectory(entry->GetType()))
+            directories.push_back(parent.OpenDir(*entry));  // no link, whatever is there by then
+    std::ranges::shuffle(directories, std::minstd_rand(std::random_device()()));
+
+    const auto end = std::chrono::steady_clock::now() + kLongestSweep;
+    for (const auto& directory : directories) {
         if (const auto lock = TakeAbandonedLock(*directory))
             Common::RemoveDirectoryTree(*directory, Common::TreeRemoval::Whole, kLockName);
         if (std::chrono::steady_clock::now() > end) break;

@@ -38,7 +38,7 @@ private:
 //
 // One that is created holds the file ".remove-when-unlocked", locked until the process ends or the
 // directory is removed or kept. So what killed processes have left in `parent` is told from what is
-// in use, and the next one to be created removes it.
+// in use, and goes when others are created there.
 std::unique_ptr<TemporaryFileObject> CreateTemporaryDirectory(Common::rio_dir& parent,
                                                               const Common::String& prefix,
                                                               bool create);

@@ -6,6 +6,7 @@
 #include <functional>
 #include <random>
 #include <set>
+#include <span>
 
 #include "backup/crypt/crypt_wrapping.h"
 #include "backup/crypt/genkey.h"
@@ -356,19 +357,27 @@ public:
 
 TEST(CryptStream, KeepsPositionsOfTheDataFromTheFile) {
     const auto file = std::make_shared<MemoryFile>();
-    SegmentWriter().Append(file, "abc", 0);
     const auto below = std::make_shared<WillingFile>(file);
-    const auto stream = CreateCryptingRIOFile(below, kPassword, kPlain);
-    below->requests.clear();
-    constexpr char kNames[][5] = {"SDAT", "SHLS", "ALCI", "ADVS", "GSEC", "PRED"};
-    for (const bool is_writing : {false, true}) {
-        if (is_writing) WriteAll(*stream, "d");
-        for (const auto& name : kNames) {
+    const auto expect_refused = [&](rio_file& stream, std::span<const char[5]> names) {
+        below->requests.clear();
+        for (const auto& name : names) {
             AnyRequest request(name);
-            stream->IOCTL(request);
-            EXPECT_EQ(stream->TakeError().GetCode(), kNotSupported) << name;
+            stream.IOCTL(request);
+            EXPECT_EQ(stream.TakeError().GetCode(), kNotSupported) << name;
             EXPECT_FALSE(below->requests.contains(request.tag)) << name;
         }
+    };
+    const auto new_stream = CreateCryptingRIOFile(below, kPassword, kPlain);
+    WriteAll(*new_stream, "abc");
+    constexpr char kAnsweredWithData[][5] = {"GVBN", "GVIN", "PRLD"};
+    expect_refused(*new_stream, kAnsweredWithData);
+    new_stream->Flush();
+
+    const auto stream = CreateCryptingRIOFile(below, kPassword, kPlain);
+    for (const bool is_writing : {false, true}) {
+        if (is_writing) WriteAll(*stream, "d");
+        constexpr char kNames[][5] = {"SDAT", "SHLS", "ALCI", "ADVS", "GSEC", "PRED"};
+        expect_refused(*stream, kNames);
     }
 }
 

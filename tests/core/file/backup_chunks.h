@@ -64,6 +64,7 @@ private:
     public:
         explicit MemoryChunk(const std::string& bytes) : bytes_(bytes) {}
         void Read(void* buffer, size_t size, size_t& count) override {
+            if (size < 100) size = std::min<size_t>(size, 7);  // a file may read short
             count = bytes_.copy(static_cast<char*>(buffer), size, position_);
             position_ += count;
         }

@@ -123,8 +123,10 @@ TEST_F(FilesIteratorTest, StaysInTheTreeThatItEntered) {
     files.Next(root, name);
     for (auto path = all.begin(); path < deepest; ++path) files.Advance();
 
+    const uint64_t inode = root->GetSelfIterator()->GetInode();
     Shell("mv tree moved; for i in $(seq 9); do mkdir -p tree/$i; touch tree/$i/new; done");
     EXPECT_EQ(root->OpenDir(u"1")->GetIterator()->GetName(), u"old");
+    EXPECT_EQ(root->GetSelfIterator()->GetInode(), inode);
     EXPECT_EQ(Walk(files), std::vector(deepest + 1, all.end()));
 }
 

@@ -6,6 +6,7 @@
 
 #include "core/file/backup_chunks.h"
 #include "core/file/read_all_text.h"
+#include "support/kill_test.h"
 
 namespace Common {
 namespace {
@@ -212,6 +213,18 @@ TEST_F(Restore, RefusesDamagedChunksAndLeavesTheOldFile) {
     reader_error_ = Error(Messages::CannotReadFile);
     EXPECT_EQ(Run(u"x", {{PlainData, "cut"}}), Messages::CannotReadFile.code);
     EXPECT_EQ(Shell("ls -A; cat x"), "x\nold\n");
+}
+
+TEST_F(Restore, LeavesTheOldFileWhenTheDiskIsFull) {
+    const auto restore = [this] {
+        if (const uint32_t code = Run(u"x", {{PlainData, "new"}})) throw Error(code);
+    };
+    for (size_t point = 0;; point += 2) {
+        Shell("echo old > x");
+        const FaultyRun run = RunWithFault(DiskFault::FULL, point, restore);
+        EXPECT_EQ(Shell("ls -A; cat x"), run.is_successful ? "x\nnew" : "x\nold\n") << point;
+        if (!run.was_reached) break;
+    }
 }
 
 TEST_F(Restore, CanBeCancelledAndTellsProgress) {

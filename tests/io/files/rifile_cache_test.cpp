@@ -89,6 +89,21 @@ TEST(CachedRIFile, FailsWhenTheFileBecameShorter) {
         << "without its size it would seem empty";
 }
 
+TEST(CachedRIFile, TellsWhyTheFileCannotBeRead) {
+    class DamagedFile final : public RIFileDelegate {
+    public:
+        using RIFileDelegate::RIFileDelegate;
+        void Read(void*, size_t, size_t& count) override {
+            count = 0;
+            SetError(Error(Messages::FileCorrupted).AddReason(Error(Messages::EndOfFile)));
+        }
+    };
+    const auto file = std::make_shared<DamagedFile>(MakePlainFile("0123"));
+    const auto cached = CreateCachedRIFile(file, CreateLruBlockCache(10, 2));
+    EXPECT_EQ(Read(*cached, 4), "");
+    EXPECT_TRUE(cached->TakeError().FindByCode(Messages::FileCorrupted.code));
+}
+
 TEST(CachedRIFile, TellsFarBlocksFromNearOnes) {
     constexpr int64_t kFar = int64_t{1} << 32;
     const std::shared_ptr<rio_file> file = MakePlainFile("near");

@@ -95,6 +95,7 @@ TEST_F(TempFile, LeavesAloneWhatIsNotItsOwn) {
     EXPECT_EQ(Shell("find * | sort"), "link\nothers\nothers/file\n");
 }
 
+#ifndef __SANITIZE_THREAD__  // it allows no threads in a child
 TEST_F(TempFile, RemovesOnlyWhatKilledProcessesLeft) {
     const auto in_use = CreateTemporaryDirectory(*dir_, u"in use", true);
     Shell(R"sh(
@@ -128,6 +129,7 @@ TEST_F(TempFile, LeavesNoDataWheneverItIsKilled) {
         if (!was_killed) break;
     }
 }
+#endif
 
 TEST_F(TempFile, TracesWhatItCannotRemove) {
     auto directory = CreateTemporaryDirectory(*dir_, u"directory", true);
