@@ -37,25 +37,27 @@ public:
     void MoveNext() override { throw Common::Error(Messages::InvalidEnumerator); }
 };
 
-template <class Range>
-class ContainerEnumerator final : public DataEnumerator<std::ranges::range_value_t<Range>> {
+template <class Range, class Value = std::ranges::range_value_t<Range>>
+class ContainerEnumerator final : public DataEnumerator<Value> {
 public:
     explicit ContainerEnumerator(Range elements)
-        : elements_(std::move(elements)), current_(elements_.begin()) {}
+        : elements_(std::move(elements)), current_(elements_.begin()), end_(elements_.end()) {}
 
-    bool IsValid() const override { return current_ != elements_.end(); }
-    std::ranges::range_value_t<Range> GetValue() override {
+    bool IsValid() const override { return current_ != end_; }
+    Value GetValue() override {
         EnsureIsValid(IsValid());
         return *current_;
     }
     void MoveNext() override {
         EnsureIsValid(IsValid());
+        if constexpr (!std::ranges::view<Range>) *current_ = Value();
         ++current_;
     }
 
 private:
-    const Range elements_;
-    std::ranges::iterator_t<const Range> current_;
+    Range elements_;
+    std::ranges::iterator_t<Range> current_;
+    const std::ranges::sentinel_t<Range> end_;
 };
 
 template <class Value>
@@ -201,7 +203,8 @@ std::unique_ptr<DataEnumerator<Value>> MakeEmptyEnumerator() {
     return std::make_unique<Detail::EmptyEnumerator<Value>>();
 }
 
-// The elements of a vector or a view, which it keeps: std::views::iota(1, 4) gives 1, 2, 3.
+// The elements of a vector, each of which it frees once the caller has passed it, or of a view:
+// std::views::iota(1, 4) gives 1, 2, 3.
 template <class Range>
 std::unique_ptr<DataEnumerator<std::ranges::range_value_t<Range>>> MakeContainerEnumerator(
     Range elements) {

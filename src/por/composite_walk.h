@@ -14,7 +14,7 @@ void WalkElementPairs(const View::ArrayValue& a, const View::ArrayValue& b, Func
     ForEach(a, [&](const View::Unit& left) {
         bool stop = false;
         auto call = [&](const View::Unit& right) { stop = function(left, right); };
-        Detail::LambdaProcessor<const View::Unit, decltype(call)> processor(call);
+        Por::Detail::LambdaProcessor<const View::Unit, decltype(call)> processor(call);
         b.At(index++, processor);
         return stop;
     });

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <ranges>
 
 #include "serialization/flat_deserializer.h"
 

@@ -58,7 +58,6 @@ public:
     FlatSerializer(const FlatSerializer&) = delete;
     FlatSerializer& operator=(const FlatSerializer&) = delete;
 
-    uint8_t GetFormatVersion() const { return format_version_; }
     uint8_t GetContentVersion() const { return content_version_; }
     uint32_t GetFlags() const { return flags_; }
 

@@ -2,7 +2,6 @@
 
 #include "dto/agent_messages.h"
 #include "dto/restore.h"
-#include "dto/schedule_management.h"
 #include "por/equal_units.h"
 #include "por/make_unit.h"
 #include "por/units_text.h"

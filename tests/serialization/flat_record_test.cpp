@@ -204,7 +204,7 @@ TEST(FlatDeserializer, FindsAHeaderThatMayBeMissing) {
         FlatDeserializer reader(record, Headerless);
         reader.ReadAndVerifyTag(4);
         EXPECT_EQ(reader.ReadUInt32(1), 7u);
-        EXPECT_EQ(reader.GetFormatVersion(), written_flags ? 0 : 3);
+        EXPECT_EQ(reader.GetContentVersion(), written_flags ? 0 : 1);
         EXPECT_EQ(reader.ReadUInt8(2), 8u);
 
         // The signature looks like the marker of a text, which may be shorter than a header.

@@ -5,7 +5,6 @@
 #include <functional>
 
 #include "por/make_unit.h"
-#include "por/memory/default_unit_factory.h"
 #include "por/units_text.h"
 #include "serialization/por_deserializer.h"
 #include "serialization/record.h"

@@ -63,12 +63,12 @@ public:
 };
 
 // The base of readers that change some answers of another one, or remember them. The blobs are
-// always those of the other one.
+// always those of the other one: what a storage shows derives from ItemReader itself.
 class ItemReaderDelegate : public ItemReader {
 public:
     explicit ItemReaderDelegate(std::shared_ptr<ItemReader> reader) : reader_(std::move(reader)) {}
 
-    // The reader beneath all that are of this kind: enough to open the blobs.
+    // The reader beneath all that are of this kind, the storage's own: enough to open the blobs.
     static std::shared_ptr<ItemReader> FindBlobReader(std::shared_ptr<ItemReader> reader);
 
     std::vector<uint32_t> GetPropertyRanks() const override { return reader_->GetPropertyRanks(); }

@@ -24,8 +24,8 @@ public:
     virtual ~ItemStorageCoordinator() = default;
 };
 
-// The reading side of a storage. Only OpenRoot has to be there; a storage without chains, of its
-// own queries or of checks overrides nothing else.
+// The reading side of a storage. Only OpenRoot has to be there; one that can't delete backups,
+// answer queries or check itself overrides nothing else.
 class ItemStorageReader {
 public:
     // The storage's root, whose children are the backups; null when there is none. The resolver
@@ -38,7 +38,8 @@ public:
     // The storage knows the chain, but its data is not there.
     virtual bool IsChainMissing(uint64_t) { return false; }
 
-    // The chains that hold these backups, and of a plan those that it covers wholly.
+    // The chains that hold these backups, and of a plan those that it covers wholly. No other
+    // backups can be deleted: a storage without chains puts all that it holds into one.
     virtual DeletionPlan GroupByChain(const BackupTimes&) { return {}; }
     virtual DeletionPlan KeepFullyCoveredChains(const DeletionPlan& plan) { return plan; }
 

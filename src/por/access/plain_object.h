@@ -68,7 +68,7 @@ private:
     Binding binding_;
 };
 
-class BaseObject : public PlainObject, public Serialization::CategoryHolder {
+class BaseObject : public PlainObject, public ::Serialization::CategoryHolder {
 public:
     explicit BaseObject(const Binding& binding) : PlainObject(binding) {}
 

@@ -2,7 +2,6 @@
 
 #include "archive/items/item_storage.h"
 #include "io/enumerators.h"
-#include "io/streams/output_streams.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv {

@@ -65,9 +65,11 @@ ItemData ItemsView::TakeResult() {
     item.Rank = reader->GetRank();
     item.Properties = GatherItemPropertiesByRank(*reader, ranks_);
     item.Properties[kComputedPropertiesRank]["QueryIndex"] = query_index_;
-    if (!ranks_ || *ranks_->begin() <= kLastStoredRank) item.Blobs = reader->GetBlobs();
+    const bool lists_blobs = !ranks_ || *ranks_->begin() <= kLastStoredRank;
+    if (lists_blobs) item.Blobs = reader->GetBlobs();
 
-    readers_.push_back(item.Blobs.empty() ? nullptr : ItemReaderDelegate::FindBlobReader(reader));
+    const bool has_none = lists_blobs && item.Blobs.empty();
+    readers_.push_back(has_none ? nullptr : ItemReaderDelegate::FindBlobReader(reader));
     ++next_id_;
     results->MoveNext();
     FindResult();

@@ -41,7 +41,9 @@ std::unique_ptr<ItemReaderEnumerator> SortByName(ItemReaderEnumerator& items, bo
     std::stable_sort(sorted.begin(), sorted.end(), [=](const Named& left, const Named& right) {
         return ascending ? left.first < right.first : right.first < left.first;
     });
-    return MakeContainerEnumerator(std::views::values(std::move(sorted)));
+    std::vector<std::shared_ptr<ItemReader>> result;
+    for (Named& next : sorted) result.push_back(std::move(next.second));
+    return MakeContainerEnumerator(std::move(result));
 }
 
 // Visits every item before those below it. Beside the current item it holds the lists on the way

@@ -39,25 +39,6 @@ struct AttributeSortComparer {
     }
 };
 
-// Lets go of each item once the caller has passed it.
-class SortedItems final : public ItemNodeEnumerator {
-public:
-    explicit SortedItems(std::deque<SortedItem> items) : items_(std::move(items)) {}
-
-    bool IsValid() const override { return !items_.empty(); }
-    ItemNodeData GetValue() override {
-        Detail::EnsureIsValid(IsValid());
-        return items_.front().item;
-    }
-    void MoveNext() override {
-        Detail::EnsureIsValid(IsValid());
-        items_.pop_front();
-    }
-
-private:
-    std::deque<SortedItem> items_;
-};
-
 }  // namespace
 
 std::unique_ptr<ItemNodeEnumerator> ApplyAttributeSorting(
@@ -92,7 +73,9 @@ std::unique_ptr<ItemNodeEnumerator> ApplyAttributeSorting(
         is_cut = true;
     }
     keep_first();
-    return std::make_unique<SortedItems>(std::move(sorted));
+    std::vector<ItemNodeData> result;
+    for (SortedItem& next : sorted) result.push_back(std::move(next.item));
+    return MakeContainerEnumerator(std::move(result));
 }
 
 }  // namespace VizOdiziv

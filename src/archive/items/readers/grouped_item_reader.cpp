@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "archive/items/readers/item_by_uid_finder.h"
+#include "core/common/tracing.h"
 #include "io/enumerators.h"
 
 namespace VizOdiziv {
@@ -68,13 +69,13 @@ std::shared_ptr<LinkResolver> CreateSessionLinkResolver(
     const std::vector<std::shared_ptr<ItemStorageReader>>& storages,
     std::shared_ptr<ItemByUidFinder> finder) {
     struct Session {
-        explicit Session(std::shared_ptr<ItemByUidFinder> session_finder)
-            : finder(std::move(session_finder)) {}
-        ~Session() { finder->Clear(); }
-
         const std::shared_ptr<ItemByUidFinder> finder;
         std::shared_ptr<ItemReader> root;
         std::shared_ptr<LinkResolver> resolver;  // goes first
+
+        ~Session() {
+            Common::TraceExceptionOf([this] { finder->Clear(); });
+        }
     };
     const auto session = std::make_shared<Session>(std::move(finder));
     session->resolver = std::make_shared<LinkResolver>(session->finder);

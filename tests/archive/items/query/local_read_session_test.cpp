@@ -4,7 +4,7 @@
 
 #include <thread>
 
-#include "core/text/utf8.h"
+#include "core/text/utf16.h"
 #include "support/item_tree.h"
 #include "support/thrown_error.h"
 
@@ -136,7 +136,7 @@ TEST_F(LocalReadSessionTest, CancelsAViewInTheMiddleOfAFrame) {
 TEST_F(LocalReadSessionTest, ReadsBlobs) {
     const uint64_t view = session.OpenView(all);
     session.ReadNextFrame(view, 5);
-    EXPECT_EQ(CountHolders(), 2) << "the only item with blobs, and the last one";
+    EXPECT_EQ(CountHolders(), 1) << "the only item with blobs";
     const uint64_t blob = session.OpenBlob(view, 0, 1);
     const uint64_t other = session.OpenBlob(view, 0, 1);
     EXPECT_EQ(view, 1u);
@@ -160,7 +160,8 @@ TEST_F(LocalReadSessionTest, ReadsBlobs) {
 
 TEST_F(LocalReadSessionTest, KeepsOnlyTheLastFrameOpenWhereAsked) {
     ItemSelection selection = all;
-    selection.Options.Parameters = {{{"NonCachingItemsCursor", true}}};
+    selection.Options = {.PropertyRanks = {{258}},  // whose results don't list blobs
+                         .Parameters = {{{"NonCachingItemsCursor", true}}}};
     const uint64_t view = session.OpenView(selection);
     session.ReadNextFrame(view, 2);
     session.OpenBlob(view, 0, 1);

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "archive/items/copy_item_data.h"
-#include "io/streams/output_streams.h"
 #include "serialization/flat_record.h"
 #include "support/item_tree.h"
 #include "support/thrown_error.h"

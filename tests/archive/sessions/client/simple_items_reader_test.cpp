@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "archive/sessions/client/select_item.h"
-#include "core/text/utf8.h"
+#include "core/text/utf16.h"
 #include "support/recording_bridge.h"
 #include "support/thrown_error.h"
 
