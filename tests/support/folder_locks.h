@@ -31,20 +31,25 @@ private:
     public:
         explicit FileLock(const std::string& file)
             : file_(open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {}
-        ~FileLock() override { Lock(LOCK_RELEASE); }  // a forked process may have the file, too
+        ~FileLock() override { Lock(NO_LOCK); }  // a forked process may have the file, too
 
         void Lock(uint32_t kind) override { Take(kind, F_OFD_SETLKW); }
         bool TryLock(uint32_t kind) override { return Take(kind, F_OFD_SETLK); }
 
     private:
         bool Take(uint32_t kind, int command) {
+            if (kind == kind_) return true;
+            kind_ = NO_LOCK;
             SetByte(0, F_UNLCK, F_OFD_SETLK);
             SetByte(1, F_UNLCK, F_OFD_SETLK);
-            if (kind == LOCK_RELEASE) return true;
-            if (!SetByte(0, kind == LOCK_EXCLUSIVE ? F_WRLCK : F_RDLCK, command)) return false;
-            if (kind != LOCK_WRITE || SetByte(1, F_WRLCK, command)) return true;
-            SetByte(0, F_UNLCK, F_OFD_SETLK);
-            return false;
+            if (kind == NO_LOCK) return true;
+            if (!SetByte(0, kind == EXCLUSIVE_LOCK ? F_WRLCK : F_RDLCK, command)) return false;
+            if (kind == WRITE_LOCK && !SetByte(1, F_WRLCK, command)) {
+                SetByte(0, F_UNLCK, F_OFD_SETLK);
+                return false;
+            }
+            kind_ = kind;
+            return true;
         }
 
         bool SetByte(off_t byte, short type, int command) {
@@ -60,6 +65,7 @@ private:
         }
 
         const Common::Descriptor file_;
+        uint32_t kind_ = NO_LOCK;  // that is held
     };
 
     const std::filesystem::path folder_;

@@ -81,7 +81,7 @@ struct WriteOptions {
     Common::Guid OpaqueIds[3];
     bool IsUncompressed = false;  // whatever the compression level says
     uint32_t OpaqueNumber = 0;
-    bool CopiesReferencedItems = false;
+    bool CopiesReferencedItems = false;  // of earlier backups: a synthetic full backup
     bool OpaqueFlag = false;
 };
 

@@ -1,10 +1,5 @@
 #pragma once
 
-#include <fcntl.h>  // has macros of these names, which would change the values below
-
-#undef LOCK_READ
-#undef LOCK_WRITE
-
 #include "core/text/utf16.h"
 #include "tasks/canceller.h"
 
@@ -15,10 +10,10 @@ class ArchiveData;
 namespace VizOdiziv {
 
 enum ArchiveLockKind : uint32_t {
-    LOCK_RELEASE = 0,
-    LOCK_READ = 1,       // beside others that read, and one that writes
-    LOCK_WRITE = 2,      // one alone, beside those that read
-    LOCK_EXCLUSIVE = 3,  // beside nobody
+    NO_LOCK = 0,
+    READ_LOCK = 1,       // beside others that read, and one that writes
+    WRITE_LOCK = 2,      // one alone, beside those that read
+    EXCLUSIVE_LOCK = 3,  // beside nobody
 };
 
 // The lock of one archive, between all processes and sessions that use it. It is released when the

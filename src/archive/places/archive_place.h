@@ -56,7 +56,7 @@ public:
 };
 
 // One archive in one location, as a set of named streams and a few named properties. It is locked
-// for as long as the place exists.
+// until the place is closed or goes.
 //
 // What was written exists once Commit has saved it; Close without it leaves the archive as it was.
 // A place that was opened for reading throws 0x15E0006 for every change, and what a kind of place
@@ -71,7 +71,8 @@ public:
     virtual std::shared_ptr<Common::ri_file> OpenForRead(const Common::String& name,
                                                          uint32_t flags) = 0;
 
-    // A new stream. An old one of that name is gone once the new one is flushed and committed.
+    // A new stream, which is there once it is flushed. An old one of that name is gone from now on,
+    // also when the new one is given up.
     virtual std::shared_ptr<Common::rio_file> OpenForWrite(const Common::String& name,
                                                            uint32_t flags) = 0;
 

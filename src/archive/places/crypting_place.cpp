@@ -4,6 +4,7 @@
 #include "backup/crypt/encrypted_file.h"
 #include "backup/crypt/secret.h"
 #include "io/files/combined_rio_file.h"
+#include "io/files/file_delegate.h"
 #include "io/files/file_stub.h"
 
 namespace VizOdiziv {
@@ -11,6 +12,33 @@ namespace {
 
 using Common::rio_file;
 using Common::String;
+
+class NoFlushingOFile final : public OFileDelegate {
+public:
+    using OFileDelegate::OFileDelegate;
+    void Flush() override {}
+};
+
+// A stream is there once its writer has flushed it, and only then. An encrypted file flushes when
+// it is given up, too, and not at all while it is empty.
+class EncryptedStream final : public OFileDelegate {
+public:
+    EncryptedStream(std::shared_ptr<Common::o_file> stream, std::u16string_view password,
+                    uint32_t algorithm)
+        : OFileDelegate(CreateEncryptingOFile(std::make_shared<NoFlushingOFile>(stream), password,
+                                              algorithm)),
+          stream_(std::move(stream)) {}
+
+    void Flush() override {
+        OFileDelegate::Flush();
+        if (HasError()) return;
+        stream_->Flush();
+        SetError(stream_->TakeError());
+    }
+
+private:
+    const std::shared_ptr<Common::o_file> stream_;
+};
 
 class DecryptingArchivePlace : public ArchivePlaceDelegate {
 public:
@@ -40,9 +68,9 @@ public:
 
     std::shared_ptr<rio_file> OpenForWrite(const String& name, uint32_t flags) override {
         const std::u16string_view password = GetPassword();
-        return CreateCombinedRioFile(
-            CreateRioFileStub(true),
-            CreateEncryptingOFile(place_->OpenForWrite(name, flags), password, algorithm_));
+        return CreateCombinedRioFile(CreateRioFileStub(true),
+                                     std::make_shared<EncryptedStream>(
+                                         place_->OpenForWrite(name, flags), password, algorithm_));
     }
     std::shared_ptr<rio_file> OpenForReadWrite(const String& name, uint32_t flags) override {
         const std::u16string_view password = GetPassword();

@@ -10,8 +10,8 @@ namespace VizOdiziv {
 // without its lock.
 std::unique_ptr<ArchivePlace> CreateThreadSafeArchivePlace(std::shared_ptr<ArchivePlace> place);
 
-// Once the canceller is cancelled these calls throw "Canceled.", Commit and Close as well, and so
-// do reads of files that are open; these can still be written.
+// Once the canceller is cancelled these calls throw "Canceled.", Commit and Close as well: who ends
+// a cancelled session closes the place beneath. Reads of open files fail so, too; writes go on.
 std::unique_ptr<ArchivePlace> CreateCancelCheckingArchivePlace(
     std::shared_ptr<ArchivePlace> place, std::shared_ptr<Canceller> canceller);
 

@@ -66,15 +66,18 @@ Archive OpenArchive(const std::shared_ptr<BackupStreamAccessor>& accessor,
     return {data, meta};
 }
 
-// The archive "site_gen" has its main file where "site" has its generation stream.
+// Where "site" has its generation stream somebody may have an archive "site_gen", ours or not.
 void CheckGenerationStream(BackupStreamAccessor& accessor, const String& name) {
+    constexpr uint64_t kLargestSize = 4096;
     if (!accessor.DoesStreamExist(name)) return;
     const auto file = accessor.OpenStream(name, 0)->OpenForRead();
-    const auto is_metadata = [](const StreamEnd& end) {
-        return end.description.Kind == KIND_ARCHIVE_DATA;
-    };
-    const auto end = FindLastStreamEnd(*file, 0, file->GetSize(), is_metadata);
-    if (end && end->description.Name == name) throw Error(Messages::NoArchiveMetadata, name);
+    const uint64_t size = file->GetSize();
+    Common::ThrowIfFileFailed(*file);
+    if (size <= kLargestSize) {
+        const auto end = FindLastStreamEnd(*file, 0, size);
+        if (!end || end->description.Kind == KIND_DATA) return;
+    }
+    throw Error(Messages::NoArchiveMetadata, name);
 }
 
 // ---- Files of deleted streams
@@ -127,8 +130,8 @@ private:
             StreamDescription description;
             OpenStreamReader(accessor_.OpenStream(stream.RealName, 0)->OpenForRead(), description);
             return IsStreamHeaderOfArchive(meta_, KIND_DATA, description);
-        } catch (const Error&) {
-            return owner == archive_;  // it was cut
+        } catch (const Error&) {  // it was cut
+            return stream.RealName.starts_with(archive_ + u"_" + stream.Name + u"_");
         }
     }
 
@@ -207,6 +210,7 @@ private:
     void CheckWritable() const {
         if (IsReadMode(mode_)) throw Error(Messages::ArchiveReadOnly);
     }
+    void StartDeletion();
     bool HasFile(const ArchiveStreamMetaEntry& stream) {
         return !coordinator_->IsMetadataUpdateRequired() ||
                accessor_->DoesStreamExist(stream.RealName);
@@ -225,7 +229,8 @@ private:
     ArchiveStreamsMeta& streams_;
     const std::shared_ptr<WrittenStreams> written_;
     const std::shared_ptr<StreamBasedDeletionCoordinator> coordinator_;
-    enum { OPEN, SAVING, SAVED, UNSAVED } transaction_ = OPEN;
+    bool is_flushed_ = false;  // what was read of the metadata is on the disk
+    enum { OPEN, FAILED, GIVEN_UP, SAVED } transaction_ = OPEN;
 };
 
 // Gives the payload. A stream that is being extended, or whose writer died, has its last end
@@ -278,7 +283,8 @@ std::shared_ptr<rio_file> MappingArchivePlace::OpenForWrite(const String& name, 
     stream.Name = name;
     const auto file =
         accessor_->CreateStream(MakeUniqueStreamFileName(name_, name), mode, stream.RealName);
-    written_->AddCreated(stream.RealName);
+    written_->Take(stream.RealName, {});
+    CheckRealName(stream.RealName);  // or nobody could open the archive again
     if (streams_.FindStream(name)) streams_.MarkDeleted(name);
     return CreateStreamAppender(CreateStreamWriter(file, DescribeStream(*meta_, name, KIND_DATA)),
                                 written_, stream, old_size);
@@ -293,7 +299,7 @@ std::shared_ptr<rio_file> MappingArchivePlace::OpenForReadWrite(const String& na
     const auto file = accessor_->OpenStream(stream.RealName, 0)->OpenForWrite();
     const uint64_t size = file->GetSize();
     Common::EnsureFileObjectValid(*file);
-    written_->AddExtended(stream.RealName, size);
+    written_->Take(stream.RealName, size);
     stream.Size = size;  // with the old end, which stays where it is
     return CreateStreamAppender(CreateStreamWriter(file, description), written_, stream, size);
 }
@@ -316,10 +322,17 @@ uint64_t MappingArchivePlace::GetSize() {
     return size;
 }
 
+// A power cut must not bring back older metadata once streams are gone because of this one.
+void MappingArchivePlace::StartDeletion() {
+    if (!is_flushed_) data_->FlushToDisk();
+    is_flushed_ = true;
+    coordinator_->StartDeletion();
+}
+
 void MappingArchivePlace::Delete(const String& name) {
     CheckWritable();
     const ArchiveStreamMetaEntry stream = streams_.GetStreamByName(name);
-    coordinator_->StartDeletion();
+    StartDeletion();
     streams_.MarkDeleted(name);
     GetRemover().Delete(stream);
     streams_.RemoveDeletedStream(stream.RealName);
@@ -327,7 +340,7 @@ void MappingArchivePlace::Delete(const String& name) {
 
 bool MappingArchivePlace::DeleteAll() {
     CheckWritable();
-    coordinator_->StartDeletion();
+    StartDeletion();
     streams_.MarkAllDeleted();
     GetRemover().Purge(false);
     if (accessor_->DoesStreamExist(GetSecondaryMetaStreamName(name_)))
@@ -336,9 +349,11 @@ bool MappingArchivePlace::DeleteAll() {
 }
 
 void MappingArchivePlace::Commit(const std::optional<Common::Guid>& backup_id, bool save) {
-    if (transaction_ != OPEN) throw Error(Messages::TransactionCommitted);
+    // One that failed, as on a full disk, can still be given up.
+    const bool is_open = transaction_ == OPEN || (transaction_ == FAILED && !save);
+    if (!is_open) throw Error(Messages::TransactionCommitted);
     if (!save) {
-        transaction_ = UNSAVED;
+        transaction_ = GIVEN_UP;
         return;
     }
     CheckWritable();
@@ -346,7 +361,7 @@ void MappingArchivePlace::Commit(const std::optional<Common::Guid>& backup_id, b
         for (const ArchiveStreamMetaEntry& stream : streams_.GetStreams())
             if (!accessor_->DoesStreamExist(stream.RealName)) streams_.MarkDeleted(stream.Name);
     GetRemover().Purge(true);
-    transaction_ = SAVING;
+    transaction_ = FAILED;  // for good, unless it succeeds now
     SaveMeta(backup_id);
     transaction_ = SAVED;
     // The backup exists now, whatever becomes of the space of others.
@@ -373,8 +388,7 @@ void MappingArchivePlace::Close() {
     if (!lock_) return;
     if (!IsReadMode(mode_) && transaction_ != SAVED)
         Common::TraceExceptionOf([&] {
-            // As long as a copy may name them, the streams must stay.
-            if (transaction_ == SAVING) data_->RollBack();
+            data_->RollBack();  // if it fails a copy may name the streams, and they must stay
             written_->RollBack();
         });
     lock_.reset();
@@ -388,18 +402,18 @@ std::unique_ptr<ArchivePlace> CreateMappingArchivePlace(
     uint32_t mode) {
     const bool is_read_only = IsReadMode(mode);
     const auto open = [&] { return OpenArchive(accessor, data, archive_name, is_read_only); };
-    lock->Lock(is_read_only ? LOCK_READ : LOCK_WRITE);
+    lock->Lock(is_read_only ? READ_LOCK : WRITE_LOCK);
     if (!is_read_only)
         CheckGenerationStream(*accessor, MakeStreamFileName(archive_name, kGenerationStream));
     Archive archive = open();
     if (!is_read_only && !archive.meta->GetStreamsMeta()->GetDeletedStreams().empty()) {
-        if (lock->TryLock(LOCK_EXCLUSIVE)) {
+        if (lock->TryLock(EXCLUSIVE_LOCK)) {
             // While the lock changes its kind, another agent may write.
             archive = open();
             archive.data->FlushToDisk();
             StreamRemover(*accessor, *archive.meta, archive_name).Purge(false);
         }
-        lock->Lock(LOCK_WRITE);
+        lock->Lock(WRITE_LOCK);
         archive = open();
     }
     return std::make_unique<MappingArchivePlace>(archive, archive_name, std::move(accessor),

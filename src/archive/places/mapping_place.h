@@ -14,8 +14,11 @@
 // if nobody else uses it.
 namespace VizOdiziv {
 
-// Waits for the lock. `data` is the archive's main file, there or not, and the name that of the
-// archive. An archive that is read has to exist, else ArchiveMetadataNotFound is thrown.
+// `data` is the archive's main file, there or not, and the name that of the archive. An archive
+// that is read has to exist, else ArchiveMetadataNotFound is thrown.
+//
+// Waits for the lock, unless it is held. Take it before you look for the data: what is not there
+// yet may be created by somebody else, and the first commit would then throw ArchiveLocked.
 std::unique_ptr<ArchivePlace> CreateMappingArchivePlace(
     std::shared_ptr<AppArchiveData> data, const Common::String& archive_name,
     std::shared_ptr<BackupStreamAccessor> accessor, std::shared_ptr<ArchiveLock> lock,

@@ -81,11 +81,8 @@ private:
 class StreamWriteController {
 public:
     StreamWriteController(std::shared_ptr<ArchiveMeta> meta, const String& file_name,
-                          std::shared_ptr<rio_file> writer, uint64_t data_end)
-        : meta_(std::move(meta)),
-          file_name_(file_name),
-          writer_(std::move(writer)),
-          data_end_(data_end) {}
+                          std::shared_ptr<rio_file> writer)
+        : meta_(std::move(meta)), file_name_(file_name), writer_(std::move(writer)) {}
 
     void EnsureIdle() {
         const MutexGuard guard(&mutex_);
@@ -103,28 +100,33 @@ public:
             stream.RealName = file_name_;
             Common::GetRandomBytes(&stream.Identifier, sizeof stream.Identifier, false);
         }
-        stream.Offset = data_end_;
+        stream.Offset = GetEnd();
         pending_ = stream;
         return writer_;
     }
 
     // Puts the stream into the table. One that goes on reaches from where it began to its new end.
-    void CommitStream(uint64_t size) {
+    void CommitStream() {
         const MutexGuard guard(&mutex_);
         ArchiveStreamsMeta& streams = *meta_->GetStreamsMeta();
-        if (auto known = streams.FindStream(pending_->Name)) {
-            known->Size = pending_->Offset - known->Offset + size;
-            streams.UpdateStream(*known);
-        } else {
-            pending_->Size = size;
-            streams.Create(*pending_);
-        }
+        const auto known = streams.FindStream(pending_->Name);
+        ArchiveStreamMetaEntry stream = known.value_or(*pending_);
+        stream.Size = GetEnd() - stream.Offset;
+        if (known)
+            streams.UpdateStream(stream);
+        else
+            streams.Create(stream);
     }
 
-    void FinishStream(uint64_t size) {
+    void FinishStream() {
         const MutexGuard guard(&mutex_);
-        data_end_ += size;
         pending_.reset();
+    }
+
+    uint64_t GetEnd() {
+        const uint64_t end = writer_->GetSize();
+        Common::ThrowIfFileFailed(*writer_);
+        return end;
     }
 
     rio_file& GetWriter() const { return *writer_; }
@@ -133,7 +135,6 @@ private:
     const std::shared_ptr<ArchiveMeta> meta_;
     const String file_name_;
     const std::shared_ptr<rio_file> writer_;
-    uint64_t data_end_;
     std::optional<ArchiveStreamMetaEntry> pending_;  // the stream that is being written
     Common::Mutex mutex_;
 };
@@ -148,7 +149,7 @@ public:
           backups_(std::move(backups)) {}
 
     ~StreamWriter() override {
-        if (const auto controller = controller_.lock()) controller->FinishStream(size_);
+        if (const auto controller = controller_.lock()) controller->FinishStream();
     }
 
     void Write(const void* buffer, size_t size, size_t& count) override {
@@ -163,15 +164,12 @@ public:
             return SetError(error);
         }
         OFileDelegate::Write(buffer, size, count);
-        size_ += count;
-        has_failed_ |= HasError();
     }
 
     void Flush() override {
         if (HasError()) return;
-        if (has_failed_) return SetError(Error(Messages::CannotWriteFile));
         try {
-            GetController()->CommitStream(size_);
+            GetController()->CommitStream();
         } catch (const Error& error) {
             SetError(error);
         }
@@ -186,9 +184,7 @@ private:
 
     const std::weak_ptr<StreamWriteController> controller_;
     const std::weak_ptr<BackupsAccessor> backups_;
-    uint64_t size_ = 0;
     bool are_dependencies_written_ = false;
-    bool has_failed_ = false;
 };
 
 // ---- The place
@@ -277,7 +273,8 @@ private:
     std::shared_ptr<ArchiveMeta> meta_;
     std::shared_ptr<StreamWriteController> write_controller_;  // null when it is only read
     uint64_t session_start_ = 0;
-    bool is_committed_ = false, is_saved_ = false;
+    bool is_committed_ = false;
+    bool is_changing_ = false;  // until a commit has saved it, the file is to be cut back
 };
 
 SingleStreamArchivePlace::SingleStreamArchivePlace(Backup::BackupLocation* location,
@@ -286,7 +283,7 @@ SingleStreamArchivePlace::SingleStreamArchivePlace(Backup::BackupLocation* locat
                                                    const String& uri,
                                                    std::shared_ptr<TapeSliceEnumerator> slices)
     : lock_(std::move(lock)), data_(std::move(data)), uri_(uri), slices_(std::move(slices)) {
-    lock_->Lock(IsAppendMode(mode) ? LOCK_WRITE : LOCK_READ);
+    lock_->Lock(IsAppendMode(mode) ? WRITE_LOCK : READ_LOCK);
     if (IsAppendMode(mode))
         OpenArchiveForWrite(location, mode);
     else
@@ -307,28 +304,29 @@ std::shared_ptr<ArchiveMeta> SingleStreamArchivePlace::ReadArchiveMetadata(
     const std::shared_ptr<ri_file>& file) {
     const uint64_t size = file->GetSize();
     Common::EnsureFileObjectValid(*file);
-    std::shared_ptr<ArchiveMeta> meta;
-    const auto is_last_session = [&](const StreamEnd& end) {
-        const bool is_at_the_end = end.end == size;
-        if (end.description.Kind != KIND_ARCHIVE_DATA) {
-            if (is_at_the_end) throw Error(Messages::NoArchiveMetadata, data_->GetName());
-            return false;
-        }
+    const auto read = [&](const StreamEnd& end) {
         const auto payload = CreateLimitedRiFile(file, 0, end.payload_size);
+        return std::make_shared<ArchiveMeta>(
+            *payload, size, data_, [](const auto&) { return 0; }, end.description.ArchiveVersion);
+    };
+    // A killed session may have left a stream that is itself such an archive, or a piece of one.
+    // There the sessions start elsewhere.
+    const auto is_own = [&](const StreamEnd& end) {
+        if (end.description.Kind != KIND_ARCHIVE_DATA) return false;
         try {
-            meta = std::make_shared<ArchiveMeta>(
-                *payload, size, data_, [](const auto&) { return 0; },
-                end.description.ArchiveVersion);
-        } catch (const Error& error) {
-            if (is_at_the_end) throw;
+            return read(end)->HasSessionAt(end.payload_size - end.description.DataSize);
+        } catch (const Error&) {
             return false;
         }
-        // Behind the last session may lie a piece of a stream that is itself such an archive. There
-        // the sessions start elsewhere.
-        return is_at_the_end || meta->HasSessionAt(end.payload_size - end.description.DataSize);
     };
-    const auto end = FindLastStreamEnd(*file, 0, size, is_last_session);
+    auto end = FindLastStreamEnd(*file, 0, size, is_own);
+    // A commit without a backup has no session of its own.
+    const auto last = FindLastStreamEnd(*file, size - std::min<uint64_t>(size, 1), size);
+    if (last && (!end || last->description.ArchiveId == end->description.ArchiveId)) end = last;
     if (!end) return nullptr;
+    if (end->description.Kind != KIND_ARCHIVE_DATA)
+        throw Error(Messages::NoArchiveMetadata, data_->GetName());
+    auto meta = read(*end);
     CheckStreamHeader(*meta, KIND_ARCHIVE_DATA, end->description);
     return meta;
 }
@@ -355,8 +353,8 @@ void SingleStreamArchivePlace::OpenArchiveForWrite(Backup::BackupLocation* locat
     Common::EnsureFileObjectValid(*file);
     const String name = data_->GetName();
     write_controller_ = std::make_shared<StreamWriteController>(
-        meta_, name, CreateStreamWriter(file, DescribeStream(*meta_, name, KIND_ARCHIVE_DATA)),
-        session_start_);
+        meta_, name, CreateStreamWriter(file, DescribeStream(*meta_, name, KIND_ARCHIVE_DATA)));
+    is_changing_ = true;
 }
 
 std::shared_ptr<rio_file> SingleStreamArchivePlace::OpenForReadWrite(const String& name, uint32_t) {
@@ -373,18 +371,18 @@ std::shared_ptr<rio_file> SingleStreamArchivePlace::OpenForReadWrite(const Strin
 void SingleStreamArchivePlace::Commit(const std::optional<Common::Guid>& backup_id, bool save) {
     if (is_committed_) throw Error(Messages::TransactionCommitted);
     if (save) {
-        StreamWriteController& controller = *GetWriteController();
-        const uint64_t size = controller.GetWriter().GetSize() - session_start_;
+        const auto controller = GetWriteController();
+        write_controller_.reset();  // what fails now is final, and nothing gets behind the end
+        const uint64_t size = controller->GetEnd() - session_start_;
         if (backup_id)
             meta_->AddSession({*backup_id, size, session_start_});
         else if (meta_->HasSessions())
             meta_->UpdateLastSession(size);
-        is_committed_ = true;  // what fails now is final
-        meta_->Save(controller.GetWriter());
+        meta_->Save(controller->GetWriter());
         // The end alone says that the session exists: all else has to be on the disk before.
         Common::CheckedFlush(*data_->OpenForWrite());
-        Common::CheckedFlush(controller.GetWriter());
-        is_saved_ = true;
+        Common::CheckedFlush(controller->GetWriter());
+        is_changing_ = false;
         Common::TraceExceptionOf([&] { meta_->GetBackupsAccessor()->DeleteRemovedVolumes(); });
     }
     is_committed_ = true;
@@ -392,7 +390,8 @@ void SingleStreamArchivePlace::Commit(const std::optional<Common::Guid>& backup_
 
 void SingleStreamArchivePlace::Close() {
     if (!lock_) return;
-    if (std::exchange(write_controller_, nullptr) && !is_saved_)
+    write_controller_.reset();
+    if (is_changing_)
         Common::TraceExceptionOf([&] {
             const std::shared_ptr<rio_file> file = data_->OpenForWrite();
             file->Truncate(session_start_);

@@ -18,8 +18,11 @@ namespace VizOdiziv {
 // on after that. A file in which none has ended is only taken, and emptied, in MODE_APPEND_NEW;
 // otherwise StreamFormatNotRecognized is thrown.
 //
-// Waits for the lock. The place can be written in the append modes alone. The location is that of
-// the data, or null; without a slice enumerator the archive isn't on tape.
+// The place can be written in the append modes alone. The location is that of the data, or null;
+// without a slice enumerator the archive isn't on tape.
+//
+// Waits for the lock, unless it is held. Take it before you look for the data: a file that is not
+// there yet may be created by somebody else, and would then be emptied.
 std::unique_ptr<ArchivePlace> CreateSingleStreamArchivePlace(
     std::shared_ptr<Backup::BackupLocation> location, std::shared_ptr<AppArchiveData> data,
     std::shared_ptr<ArchiveLock> lock, uint32_t mode, const Common::String& uri,

@@ -1,5 +1,6 @@
 #include "archive/places/written_streams.h"
 
+#include "archive/places/messages.h"
 #include "core/common/tracing.h"
 #include "core/file/file_checks.h"
 #include "io/files/file_delegate.h"
@@ -22,22 +23,21 @@ public:
           old_size_(old_size) {}
 
     ~StreamAppender() override {
-        if (!is_ended_) streams_->Release(stream_.RealName);
+        if (!is_ended_) streams_->Release(stream_.RealName, stream_.Size, true);
     }
 
     void Write(const void* buffer, size_t size, size_t& count) override {
         count = 0;
-        if (is_ended_) return SetError(Error(Messages::CannotWriteFile));
+        if (!SeekToEnd()) return;
         RioFileDelegate::Write(buffer, size, count);
         stream_.Size += count;
     }
 
-    // A flush that failed is final: the next one would succeed without what was lost.
     void Flush() override {
-        if (is_ended_) return SetError(Error(Messages::CannotWriteFile));
+        if (!SeekToEnd()) return;
         is_ended_ = true;
         RioFileDelegate::Flush();
-        streams_->Release(stream_.RealName);
+        streams_->Release(stream_.RealName, GetDelegatee().SeekRel(0), IsOk());
         if (HasError()) return;
         try {
             streams_->Publish(stream_, old_size_);
@@ -46,7 +46,18 @@ public:
         }
     }
 
+    void Truncate(int64_t) override { SetNotSupported(); }
+
 private:
+    // Another machine may not see our lock, and add to the stream, too.
+    bool SeekToEnd() {
+        if (is_ended_)
+            SetError(Error(Messages::CannotWriteFile));
+        else if (SeekEnd(0) != stream_.Size && IsOk())
+            SetError(Error(Messages::ArchiveLocked));
+        return IsOk();
+    }
+
     const std::shared_ptr<WrittenStreams> streams_;
     ArchiveStreamMetaEntry stream_;
     const uint64_t old_size_;
@@ -55,22 +66,19 @@ private:
 
 }  // namespace
 
-void WrittenStreams::AddCreated(const String& real_name) {
+void WrittenStreams::Take(const String& real_name, std::optional<uint64_t> size) {
     const MutexGuard guard(&mutex_);
-    created_.insert(real_name);
+    File& file = files_.try_emplace(real_name, File{size, size.value_or(0), false}).first->second;
+    if (file.is_taken) throw Error(Messages::AnotherStreamBeingWritten);
+    file.is_taken = true;
 }
 
-void WrittenStreams::AddExtended(const String& real_name, uint64_t old_size) {
+void WrittenStreams::Release(const String& real_name, uint64_t end, bool is_sound) {
     const MutexGuard guard(&mutex_);
-    extended_.try_emplace(real_name, Sizes{old_size, old_size});
-}
-
-void WrittenStreams::Release(const String& real_name) {
-    const MutexGuard guard(&mutex_);
-    const auto found = extended_.find(real_name);
-    if (found == extended_.end()) return;
-    Common::TraceExceptionOf(
-        [&] { found->second.released_size = accessor_->OpenStream(real_name, 0)->GetSize(); });
+    const auto found = files_.find(real_name);
+    if (found == files_.end()) return;  // the session is over
+    found->second.end = end;
+    found->second.is_taken = !is_sound;
 }
 
 void WrittenStreams::Publish(ArchiveStreamMetaEntry stream, uint64_t old_size) {
@@ -90,21 +98,17 @@ void WrittenStreams::Publish(ArchiveStreamMetaEntry stream, uint64_t old_size) {
 
 void WrittenStreams::RollBack() {
     const MutexGuard guard(&mutex_);
-    for (const String& name : created_)
+    for (const auto& [name, file] : files_)
         Common::TraceExceptionOf([&] {
-            if (accessor_->DoesStreamExist(name)) accessor_->DeleteStream(name);
-        });
-    for (const auto& [name, sizes] : extended_)
-        Common::TraceExceptionOf([&] {
-            if (created_.contains(name)) return;
+            if (!accessor_->DoesStreamExist(name)) return;
+            if (!file.old_size) return accessor_->DeleteStream(name);
             const auto stream = accessor_->OpenStream(name, 0);
-            if (stream->GetSize() != sizes.released_size) return;
-            const std::shared_ptr<rio_file> file = stream->OpenForWrite();
-            file->Truncate(sizes.old_size);
-            Common::ThrowIfFileFailed(*file);
+            if (stream->GetSize() != file.end) return;
+            const std::shared_ptr<rio_file> writer = stream->OpenForWrite();
+            writer->Truncate(*file.old_size);
+            Common::ThrowIfFileFailed(*writer);
         });
-    created_.clear();
-    extended_.clear();
+    files_.clear();
 }
 
 std::shared_ptr<rio_file> CreateStreamAppender(std::shared_ptr<rio_file> writer,

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <zlib.h>
+#include <libdeflate.h>
 
 #include "io/files/file_delegate.h"
 
@@ -8,7 +8,7 @@ namespace VizOdiziv {
 
 // The CRC-32 of zip and gzip, continued over more bytes; it starts with 0.
 inline uint32_t UpdateCrc32Large(uint32_t crc, const void* data, uint64_t size) {
-    return static_cast<uint32_t>(crc32_z(crc, static_cast<const Bytef*>(data), size));
+    return libdeflate_crc32(crc, data, size);
 }
 
 // Takes all that is written and keeps nothing.
@@ -30,7 +30,7 @@ public:
 
     void Write(const void* buffer, size_t size, size_t& count) override {
         Base::Write(buffer, size, count);
-        // Without a buffer zlib would start anew.
+        // Without a buffer libdeflate would start anew.
         if (0 < count && count <= size) crc_ = UpdateCrc32Large(crc_, buffer, count);
     }
 

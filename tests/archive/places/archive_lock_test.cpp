@@ -11,7 +11,7 @@ namespace {
 struct BusyLock final : ArchiveLock {
     void Lock(uint32_t) override { ADD_FAILURE() << "Nobody can cancel this."; }
     bool TryLock(uint32_t kind) override {
-        EXPECT_EQ(kind, uint32_t{LOCK_WRITE});
+        EXPECT_EQ(kind, uint32_t{WRITE_LOCK});
         return --attempts < 0;
     }
     int attempts = 0;
@@ -22,15 +22,15 @@ TEST(ArchiveSpinLock, WaitsUntilItIsCancelled) {
     const std::shared_ptr<Canceller> canceller = CreateStandardCanceller();
     const auto lock = CreateArchiveSpinLock(busy, canceller, 1);
     busy->attempts = 3;
-    lock->Lock(LOCK_WRITE);
+    lock->Lock(WRITE_LOCK);
     EXPECT_EQ(busy->attempts, -1);
 
     canceller->Cancel();
     busy->attempts = 3;
-    EXPECT_EQ(ThrownError([&] { lock->Lock(LOCK_WRITE); }).GetCode(), 0x4000Fu);
+    EXPECT_EQ(ThrownError([&] { lock->Lock(WRITE_LOCK); }).GetCode(), 0x4000Fu);
     EXPECT_EQ(busy->attempts, 2);
     busy->attempts = 0;
-    lock->Lock(LOCK_WRITE);  // a lock that is free is no wait
+    lock->Lock(WRITE_LOCK);  // a lock that is free is no wait
 }
 
 }  // namespace

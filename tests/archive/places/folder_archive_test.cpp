@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <future>
 
 #include "archive/places/locations/location_stream_accessor.h"
 #include "archive/places/mapping_place.h"
@@ -26,8 +27,9 @@ protected:
     std::unique_ptr<ArchivePlace> Open(uint32_t mode) {
         const std::shared_ptr accessor =
             CreateLocationStreamAccessor(OpenFolderLocation(archive_), {});
-        auto data = OpenAppArchiveData(u"site", accessor, false);
         auto lock = FolderLocks(locks_.Path()).CreateLock(u"site");
+        lock->Lock(mode == MODE_READ ? READ_LOCK : WRITE_LOCK);
+        auto data = OpenAppArchiveData(u"site", accessor, false);
         if (GetParam())
             return CreateSingleStreamArchivePlace(nullptr, std::move(data), std::move(lock), mode,
                                                   u"", nullptr);
@@ -45,6 +47,7 @@ protected:
 INSTANTIATE_TEST_SUITE_P(, FolderArchive, testing::Bool(),
                          [](const auto& info) { return info.param ? "InOneFile" : "InFiles"; });
 
+#ifndef __SANITIZE_THREAD__  // it allows no threads in a child
 TEST_P(FolderArchive, LosesNothingToADeathOrAFullDisk) {
     const fs::path before = folder_.Path() / "before";
     fs::create_directory(archive_);
@@ -72,7 +75,24 @@ TEST_P(FolderArchive, LosesNothingToADeathOrAFullDisk) {
             ASSERT_EQ(ReadBackup(*Open(MODE_READ)), "four");
         }
     }
+}
+#endif
 
+TEST_P(FolderArchive, IsReadWhileOthersWrite) {
+    fs::create_directory(archive_);
+    const auto write = [&](const std::string& name) {
+        for (int i = 0; i < 5; ++i) EXPECT_FALSE(Backup(name + std::to_string(i)));
+    };
+    auto a = std::async(std::launch::async, write, "a"),
+         b = std::async(std::launch::async, write, "b");
+    while (a.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
+        const Error error = ThrownError([&] { ReadBackup(*Open(MODE_READ)); });
+        // None has ended yet.
+        EXPECT_TRUE(!error || error.GetCode() == 0x1650011 || error.GetCode() == 0x1650007);
+    }
+    b.wait();
+    const std::string log = ReadStream(*Open(MODE_READ), u"log");
+    for (const char* text : {"a0", "a4", "b0", "b4"}) EXPECT_NE(log.find(text), log.npos);
 }
 
 TEST_P(FolderArchive, IsReadAsTheDocumentSays) {

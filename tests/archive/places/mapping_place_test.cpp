@@ -22,8 +22,8 @@ using Common::String;
 // Others may be reading the archive: then nobody gets it alone.
 struct TestLock final : ArchiveLock {
     explicit TestLock(bool readers) : has_readers(readers) {}
-    void Lock(uint32_t kind) override { EXPECT_NE(kind, uint32_t{LOCK_EXCLUSIVE}); }
-    bool TryLock(uint32_t kind) override { return kind != LOCK_EXCLUSIVE || !has_readers; }
+    void Lock(uint32_t kind) override { EXPECT_NE(kind, uint32_t{EXCLUSIVE_LOCK}); }
+    bool TryLock(uint32_t kind) override { return kind != EXCLUSIVE_LOCK || !has_readers; }
     const bool has_readers;
 };
 
@@ -82,6 +82,40 @@ TEST_F(MappingPlace, KeepsStreamsUnderTheirNames) {
              [&] { place->OpenForReadWrite(u"log", 0); }, [&] { place->Delete(u"log"); },
              [&] { place->DeleteAll(); }, [&] { place->Commit({}, true); }})
         EXPECT_EQ(ThrownError(change).GetCode(), 0x15E0006u);
+}
+
+TEST_F(MappingPlace, OnlyAddsToTheEndOfAStream) {
+    ASSERT_FALSE(Backup("one"));
+    const auto place = Open(MODE_APPEND);
+    {
+        const auto writer = place->OpenForReadWrite(u"log", 0);
+        EXPECT_EQ(ThrownError([&] { place->OpenForReadWrite(u"log", 0); }).GetCode(), 0x1650013u);
+        writer->Rewind();
+        WriteStream(*writer, "two");
+        writer->Truncate(0);
+        EXPECT_TRUE(writer->TakeError());
+    }
+    const std::string log = ReadStream(*place, u"log");
+    EXPECT_TRUE(log.starts_with("one") && log.ends_with("two"));
+
+    // Another machine doesn't see the lock.
+    const auto writer = place->OpenForReadWrite(u"log", 0);
+    ASSERT_FALSE(Backup("three"));
+    const Error error = ThrownError([&] { WriteStream(*writer, "four"); });
+    EXPECT_TRUE(error.FindByCode(0x1650008));
+    place->Close();
+    EXPECT_EQ(ReadBackup(*Open(MODE_READ)), "three");
+}
+
+TEST_F(MappingPlace, CommitsNothingThatAFlushHasLost) {
+    ASSERT_FALSE(Backup("one"));
+    const auto place = Open(MODE_APPEND);
+    streams_->OnCall = [](const std::string& call) {
+        if (call.starts_with("Flush")) throw Error(Messages::CannotWriteFile);
+    };
+    EXPECT_TRUE(ThrownError([&] { WriteStream(*place->OpenForReadWrite(u"log", 0), "two"); }));
+    streams_->OnCall = nullptr;
+    EXPECT_TRUE(ThrownError([&] { WriteStream(*place->OpenForReadWrite(u"log", 0), "three"); }));
 }
 
 TEST_F(MappingPlace, LosesNothingWheneverTheWriterDies) {
@@ -151,6 +185,49 @@ TEST_F(MappingPlace, IsAsItWasAfterABackupThatFailed) {
     }
 }
 
+TEST_F(MappingPlace, KnowsTheSizeOfABackupThatSavedSpace) {
+    ASSERT_FALSE(Backup(std::string(10'000, 'x')));
+    const Common::Guid id = NewGuid();
+    const auto place = Open(MODE_APPEND);
+    WriteStream(*place->OpenForWrite(u"new", STREAM_OLD_FORMAT), "");
+    place->Commit(id, true);
+    place->Close();
+    EXPECT_LT(Open(MODE_READ)->GetBackupsAccessor()->GetBackupInfo(id).BackupSize, 10'000u);
+}
+
+TEST_F(MappingPlace, DeletesOnAFullDisk) {
+    ASSERT_FALSE(Backup("one"));
+    const auto place = Open(MODE_MODIFY);
+    place->Delete(u"log");
+    streams_->FillAfter(0);
+    EXPECT_TRUE(ThrownError([&] { place->Commit({}, true); }).FindByCode(0x40004));
+    EXPECT_EQ(ThrownError([&] { place->Commit({}, true); }).GetCode(), 0x15E0025u);
+    place->Commit({}, false);
+    place->Close();
+    EXPECT_FALSE(Open(MODE_READ)->DoesExist(u"log"));
+    EXPECT_EQ(ReadStream(*Open(MODE_READ), u"new"), "one");
+}
+
+TEST_F(MappingPlace, DeletesByWhatIsOnTheDisk) {
+    ASSERT_FALSE(Backup("one"));
+    streams_->OnCall = [&](const std::string& call) {
+        if (call == "Flush site.qxf") streams_->KillAfter(0);
+    };
+    const auto add = [&] {
+        const auto place = Open(MODE_APPEND);
+        WriteStream(*place->OpenForWrite(u"later", STREAM_OLD_FORMAT), "two");
+        CommitBackup(*place);
+    };
+    EXPECT_TRUE(ThrownError(add));
+    streams_->OnCall = nullptr;
+    streams_->Restart();
+    // For the sake of the later stream the older one goes.
+    ASSERT_TRUE(Open(MODE_READ)->DoesExist(u"later"));
+    Open(MODE_MODIFY)->Delete(u"new");
+    streams_->CutPower();
+    EXPECT_EQ(ReadStream(*Open(MODE_READ), u"later"), "two");
+}
+
 TEST_F(MappingPlace, DeletesWhatNobodyReads) {
     ASSERT_FALSE(Backup("one"));
     const auto reader = Open(MODE_READ);
@@ -184,15 +261,15 @@ TEST_F(MappingPlace, DeletesNoStreamOfOthers) {
     left[u"site_gen.qxf"] = files.at(u"site_gen.qxf");
     EXPECT_EQ(left, files);
 
-    // An archive has its main file where another one would have its generation stream.
-    const auto gen = Open(MODE_APPEND, u"web_gen");
-    WriteStream(*gen->OpenForWrite(u"x", STREAM_OLD_FORMAT), "x");
-    CommitBackup(*gen);
-    EXPECT_EQ(ThrownError([&] { Open(MODE_APPEND, u"web"); }).GetCode(), 0x1650010u);
+    // Where an archive would have its generation stream there is another one, ours or not.
+    WriteBackup(*Open(MODE_APPEND, u"web_gen"), "one");
+    streams_->Store(u"shop_gen.qxf", std::string(5000, 'x'));
+    for (const String name : {u"web", u"shop"})
+        EXPECT_EQ(ThrownError([&] { Open(MODE_APPEND, name); }).GetCode(), 0x1650010u);
 }
 
-TEST_F(MappingPlace, RefusesNamesThatLeadOutOfTheLocation) {
-    for (const String name : {u"../x", u"..", u"a/x", u"/etc/x", u"arl:/../x"}) {
+TEST_F(MappingPlace, IsNotLedToFilesOfOthers) {
+    const auto store_metadata = [&](const String& name) {
         ArchiveMeta meta(nullptr, [](const auto&) { return 0; });
         meta.GetStreamsMeta()->Create({u"x", name});
         meta.GetStreamsMeta()->MarkDeleted(u"x");
@@ -202,9 +279,16 @@ TEST_F(MappingPlace, RefusesNamesThatLeadOutOfTheLocation) {
                                DescribeStream(meta, u"site.qxf", KIND_ARCHIVE_DATA));
         meta.Save(*writer);
         Common::CheckedFlush(*writer);
+    };
+    for (const String name : {u"../x", u"..", u"a/x", u"/etc/x", u"arl:/../x"}) {
+        store_metadata(name);
         for (const uint32_t mode : {MODE_READ, MODE_APPEND, MODE_MODIFY})
             EXPECT_EQ(ThrownError([&] { Open(mode); }).GetCode(), 0x4000Du);
     }
+    streams_->Store(u"site_x.zip", "photos");
+    store_metadata(u"site_x.zip");
+    Open(MODE_APPEND);
+    EXPECT_TRUE(streams_->DoesStreamExist(u"site_x.zip"));
 }
 
 }  // namespace

@@ -51,10 +51,11 @@ TEST_F(SingleStreamPlace, AppendsOneStreamAfterTheOther) {
     WriteStream(*place->OpenForWrite(u"x", 0), "three");
     writer = place->OpenForWrite(u"y", 0);
     place->Commit(NewGuid(), true);
+    EXPECT_EQ(ThrownError([&] { place->OpenForWrite(u"z", 0); }).GetCode(), 0x15E0006u);
     EXPECT_EQ(ThrownError([&] { place->Commit({}, false); }).GetCode(), 0x15E0025u);
-    place->Close();
     EXPECT_EQ(ThrownError([&] { Common::CheckedWrite(*writer, "z", 1); }).GetReason().GetCode(),
               0x15D001Fu);
+    place->Close();
 
     EXPECT_EQ(ReadStream(*reader, u"new"), "one");
     const auto later = Open(MODE_MODIFY);
@@ -107,13 +108,18 @@ TEST_F(SingleStreamPlace, IsCutBackAfterASessionThatFailed) {
 }
 
 TEST_F(SingleStreamPlace, EndsWhereItsOwnLastSessionDoes) {
+    ASSERT_FALSE(Backup("other"));
+    const std::string other = streams_->Load(u"site.qxf");
+    streams_->DeleteStream(u"site.qxf");
     ASSERT_FALSE(Backup("one"));
     const std::string archive = streams_->Load(u"site.qxf");
-    // A killed session has left most of a stream that is an archive of the same kind.
-    streams_->Store(u"site.qxf", archive + "x" + archive + "rest");
-    EXPECT_EQ(ReadStream(*Open(MODE_READ), u"new"), "one");
-    ASSERT_FALSE(Backup("two"));
-    EXPECT_EQ(ReadStream(*Open(MODE_READ), u"new"), "two");
+    // A killed session has left a stream that is an archive of the same kind, or most of one.
+    for (const std::string& rest : {other, archive + "rest"}) {
+        streams_->Store(u"site.qxf", archive + "x" + rest);
+        EXPECT_EQ(ReadStream(*Open(MODE_READ), u"new"), "one");
+        ASSERT_FALSE(Backup("two"));
+        EXPECT_EQ(ReadStream(*Open(MODE_READ), u"new"), "two");
+    }
 
     // Without any session it is no archive, unless it may begin anew.
     streams_->Store(u"site.qxf", archive.substr(0, archive.size() - 1));

@@ -107,10 +107,16 @@ TEST_F(WrappedPlaces, ServeOneArchiveTogether) {
     };
     const auto writer = open(MODE_APPEND);
     Write(*writer->OpenForWrite(u"a", STREAM_OLD_FORMAT), "one");
+    Write(*writer->OpenForWrite(u"empty", STREAM_OLD_FORMAT), "");
+    Common::CheckedWrite(*writer->OpenForWrite(u"given up", STREAM_OLD_FORMAT), "two", 3);
     writer->GetDeletionCoordinator()->StartMetadataUpdate();
     writer->Commit(NewGuid(), true);
     writer->Close();
-    EXPECT_EQ(Read(*open(MODE_READ)->OpenForRead(u"a", STREAM_CACHED)), "one");
+
+    const auto reader = open(MODE_READ);
+    EXPECT_EQ(Read(*reader->OpenForRead(u"a", STREAM_CACHED)), "one");
+    EXPECT_EQ(Read(*reader->OpenForRead(u"empty", STREAM_CACHED)), "");
+    EXPECT_FALSE(reader->DoesExist(u"given up"));
 }
 
 TEST_F(WrappedPlaces, AskForThePasswordBeforeAnythingIsOpened) {

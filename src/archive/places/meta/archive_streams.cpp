@@ -7,9 +7,9 @@
 #include "archive/places/meta/archive_meta.h"
 #include "archive/places/meta/stream_with_footer.h"
 #include "core/common/exception.h"
+#include "core/file/buf_ifile.h"
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
-#include "io/files/copy_file.h"
 #include "io/files/crc32_file.h"
 #include "io/files/limited_ri_file.h"
 
@@ -24,8 +24,8 @@ using Serialization::FlatDeserializer;
 constexpr std::string_view kSignature = "APP2";
 constexpr std::string_view kFlatSignature = "\xA5\x76\xFE\xA8";
 constexpr uint32_t kOldestVersion = 2;
-constexpr size_t kLongestDescription = 4096;
-constexpr size_t kLongestEnd = kLongestDescription + sizeof(uint64_t) + kSignature.size();
+constexpr uint64_t kLongestDescription = 4096;
+constexpr size_t kFrameSize = sizeof(uint64_t) + kSignature.size();  // of what follows it
 
 uint32_t ComputeHeaderCrc(const StreamDescription& description) {
     uint32_t crc = 0;
@@ -35,7 +35,7 @@ uint32_t ComputeHeaderCrc(const StreamDescription& description) {
     const auto add_value = [&](const auto& value) { add(&value, sizeof value); };
     add_value(description.Version);
     add_value(description.Kind);
-    if (!description.Name.empty())  // without a buffer zlib would start anew
+    if (!description.Name.empty())  // without a buffer libdeflate would start anew
         add(description.Name.data(), description.Name.size() * sizeof(char16_t));
     add_value(description.ArchiveId);
     add_value(description.DataSize);
@@ -64,43 +64,52 @@ void CheckStreamVersion(const StreamDescription& description, Common::Here here 
         fail(Messages::ArchiveVersionNotSupported, description.ArchiveVersion);
 }
 
-// The description that the bytes end with, or nothing where its length lies.
-std::optional<std::string_view> FindDescription(std::string_view bytes) {
-    bytes.remove_suffix(kSignature.size());
-    uint64_t length = 0;
-    if (bytes.size() < sizeof length) return {};
-    bytes.remove_suffix(sizeof length);
-    std::memcpy(&length, bytes.data() + bytes.size(), sizeof length);
-    if (length > bytes.size()) return {};
-    return bytes.substr(bytes.size() - length);
+std::string ReadAt(ri_file& file, uint64_t position, size_t size) {
+    std::string bytes(size, '\0');
+    Common::CheckedSeek(file, position);
+    Common::CheckedRead(file, bytes.data(), size);
+    return bytes;
+}
+
+// The description whose frame the bytes end with, or nothing where its length lies. `end` is where
+// they end in the file. Nothing before it is read, for older volumes may be gone.
+std::optional<std::string> ReadDescription(ri_file& file, std::string_view bytes, uint64_t end) {
+    if (bytes.size() < kFrameSize) return {};
+    uint64_t length;
+    std::memcpy(&length, bytes.data() + bytes.size() - kFrameSize, sizeof length);
+    if (length > std::min(end - kFrameSize, kLongestDescription)) return {};
+    return ReadAt(file, end - kFrameSize - length, length);
 }
 
 // Of one that this program is too old for, nothing is sure but the version.
-StreamEnd ReadStreamEnd(std::string_view bytes, uint64_t end) {
-    const uint64_t payload_size = end - kSignature.size() - sizeof(uint64_t) - bytes.size();
+StreamEnd ParseDescription(const std::string& bytes, uint64_t end) {
+    const uint64_t payload_size = end - kFrameSize - bytes.size();
     StreamDescription description;
-    FlatDeserializer record(bytes.data(), bytes.size(), Serialization::Utf8Strings);
+    Common::buf_ifile file(bytes.data(), bytes.size());
+    FlatDeserializer record(file, Serialization::Utf8Strings);
     Serialization::ReadFields(record, description);
     const uint32_t version = description.Version, content_version = record.GetContentVersion();
     if (content_version <= 3) description.ArchiveVersion = version == 3 ? 2 : 1;
 
-    // The oldest descriptions have a content version of their own, and no CRCs.
-    const bool is_known = 3 <= version && version <= kStreamDescriptionVersion;
+    // The oldest descriptions have a content version of their own, and no CRCs. A length that one
+    // bit made longer may lead to the description before.
+    const auto is_sound = [&] {
+        return description.HeaderCrc == ComputeHeaderCrc(description) &&
+               description.DataSize <= payload_size && file.SeekRel(0) == bytes.size();
+    };
     if (version < kOldestVersion || content_version != (version == 2 ? 1 : version) ||
-        (is_known && (description.HeaderCrc != ComputeHeaderCrc(description) ||
-                      description.DataSize > payload_size)))
+        (3 <= version && version <= kStreamDescriptionVersion && !is_sound()))
         ThrowCorrupted(Messages::StreamHeaderInvalid);
     return {description, payload_size, end};
 }
 
-// The end that the bytes end with, if it is one. Data is full of what only begins like one, so little
-// of that may come to an exception.
-std::optional<StreamEnd> TryReadStreamEnd(std::string_view bytes, uint64_t end) {
-    const auto record =
-        FindDescription(bytes.substr(bytes.size() - std::min(bytes.size(), kLongestEnd)));
+// The end that the bytes end with, if they do. Data of users may be full of signatures, so few of
+// them may come to an exception.
+std::optional<StreamEnd> TryReadStreamEnd(ri_file& file, std::string_view bytes, uint64_t end) {
+    const auto record = ReadDescription(file, bytes, end);
     if (!record || !record->starts_with(kFlatSignature)) return {};
     try {
-        return ReadStreamEnd(*record, end);
+        return ParseDescription(*record, end);
     } catch (const Error&) {
         return {};
     }
@@ -117,10 +126,12 @@ public:
     void Write(const void* buffer, size_t size, size_t& count) override {
         Crc32File::Write(buffer, size, count);
         description_.DataSize += count;
+        has_failed_ |= count != size;
     }
 
     void Flush() override {
         if (HasError()) return;
+        if (has_failed_) return SetError(Error(Messages::CannotWriteFile));
         try {
             SendHdchRequest(*this, kFrames);
             StreamDescription description = description_;
@@ -139,6 +150,7 @@ public:
 
 private:
     StreamDescription description_;
+    bool has_failed_ = false;  // whoever took the error must not end a stream with a hole
 };
 
 }  // namespace
@@ -162,13 +174,12 @@ std::shared_ptr<ri_file> OpenStreamReader(std::shared_ptr<ri_file> file,
                                           StreamDescription& description) {
     const uint64_t size = file->GetSize();
     Common::EnsureFileObjectValid(*file);
-    std::string bytes(std::min<uint64_t>(size, kLongestEnd), '\0');
-    Common::CheckedSeek(*file, size - bytes.size());
-    Common::CheckedRead(*file, bytes.data(), bytes.size());
-    if (!bytes.ends_with(kSignature)) ThrowCorrupted(Messages::StreamSignatureInvalid);
-    const auto record = FindDescription(bytes);
+    const size_t frame_size = std::min<uint64_t>(size, kFrameSize);
+    const std::string frame = ReadAt(*file, size - frame_size, frame_size);
+    if (!frame.ends_with(kSignature)) ThrowCorrupted(Messages::StreamSignatureInvalid);
+    const auto record = ReadDescription(*file, frame, size);
     if (!record) throw Error(Messages::CannotSeekFile);
-    const StreamEnd end = ReadStreamEnd(*record, size);
+    const StreamEnd end = ParseDescription(*record, size);
     CheckStreamVersion(end.description);
     description = end.description;
     return CreateLimitedRiFile(std::move(file), 0, end.payload_size);
@@ -178,14 +189,15 @@ Error CheckStreamIntegrity(std::shared_ptr<ri_file> file) {
     try {
         StreamDescription description;
         const auto payload = OpenStreamReader(std::move(file), description);
-        const auto data = CreateLimitedRiFile(payload, payload->GetSize() - description.DataSize,
-                                              description.DataSize);
-        Crc32File<Common::o_file, NullOFile> sum;
-        const CopyResult result = CopyStream(*data, sum);
-        if (result.Status != CS_COMPLETED) return result.Error;
-        if (result.BytesCopied != description.DataSize || sum.GetCrc32() != description.DataCrc)
-            return Error(Messages::FileCorrupted);
-        return {};
+        Common::CheckedSeek(*payload, payload->GetSize() - description.DataSize);
+        uint32_t crc = 0;
+        std::vector<uint8_t> block(std::min<uint64_t>(description.DataSize, 1 << 20));
+        for (uint64_t left = description.DataSize; left != 0; left -= block.size()) {
+            block.resize(std::min<uint64_t>(left, block.size()));
+            Common::CheckedRead(*payload, block.data(), block.size());
+            crc = UpdateCrc32Large(crc, block.data(), block.size());
+        }
+        return crc == description.DataCrc ? Error() : Error(Messages::FileCorrupted);
     } catch (const Error& error) {
         return error;
     }
@@ -207,20 +219,18 @@ bool IsStreamHeaderOfArchive(const ArchiveMeta& meta, StreamKind kind,
 
 std::optional<StreamEnd> FindLastStreamEnd(ri_file& file, uint64_t from, uint64_t to,
                                            const std::function<bool(const StreamEnd&)>& accept) {
-    constexpr uint64_t kBlockSize = 1 << 20;
-    std::string block;
+    uint64_t block_size = 1;  // most often it stands right at the end
     for (uint64_t first; from < to; to = first) {
-        first = std::max(from, to - std::min(to, kBlockSize));
-        const uint64_t start = first - std::min<uint64_t>(first, kLongestEnd);
-        block.resize(to - start);
-        Common::CheckedSeek(file, start);
-        Common::CheckedRead(file, block.data(), block.size());
+        first = std::max(from, to - std::min(to, block_size));
+        block_size = std::min<uint64_t>(2 * block_size, 1 << 20);
+        const uint64_t start = first - std::min<uint64_t>(first, kFrameSize - 1);
+        const std::string block = ReadAt(file, start, to - start);
 
         // The ends between `first` and `to`; what comes before belongs to them.
         for (std::string_view rest = block;;) {
             rest = rest.substr(0, rest.rfind(kSignature) + kSignature.size());
             if (!rest.ends_with(kSignature) || start + rest.size() <= first) break;
-            const std::optional<StreamEnd> end = TryReadStreamEnd(rest, start + rest.size());
+            const auto end = TryReadStreamEnd(file, rest, start + rest.size());
             if (end && accept(*end)) {
                 CheckStreamVersion(end->description);
                 return end;

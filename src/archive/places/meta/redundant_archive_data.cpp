@@ -6,6 +6,7 @@
 #include "archive/places/meta/volumes_info.h"
 #include "archive/places/stream_names.h"
 #include "backup/volume_names.h"
+#include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
@@ -32,7 +33,7 @@ uint64_t GetFileSize(ri_file& file) {
 
 std::optional<uint64_t> GetStreamSize(BackupStreamAccessor& accessor, const String& name) {
     if (!DoesArchiveStreamExist(accessor, name)) return {};
-    return GetFileSize(*accessor.OpenStream(name, 0)->OpenForRead());
+    return accessor.OpenStream(name, 0)->GetSize();
 }
 
 // The first commit begins with a flat record. Its first bytes may be lost in a power cut.
@@ -72,12 +73,6 @@ std::shared_ptr<AppArchiveData> OpenSecondCopy(
     }
 }
 
-void CopyWhole(Common::i_file& from, uint64_t size, rio_file& to) {
-    const CopyResult result = CopyStream(from, to);
-    if (result.Status != CS_COMPLETED) throw result.Error;
-    if (result.BytesCopied != size) throw Error(Messages::EndOfFile);
-}
-
 // Volumes whose backups were deleted are missing. They become zeros, so that the others keep their
 // places, and are deleted here, too.
 void CopyVolumes(const std::shared_ptr<ri_file>& from, uint64_t size, AppArchiveData& data) {
@@ -93,7 +88,7 @@ void CopyVolumes(const std::shared_ptr<ri_file>& from, uint64_t size, AppArchive
         if (result.BytesCopied == length) continue;
         if (!is_missing) throw Error(Messages::EndOfFile);
         const uint64_t rest = length - result.BytesCopied;
-        CopyWhole(*CreatePredefinedFile(0, rest), rest, *to);
+        Common::ThrowIfError(CopyStream(*CreatePredefinedFile(0, rest), *to).Error);
         missing.insert(volume.Index);
     }
     Common::CheckedFlush(*to);
@@ -211,18 +206,18 @@ std::shared_ptr<rio_file> AppArchiveDataWithRedundancy::OpenForWrite() {
     return std::make_shared<File>(*this, copies_[0].data->OpenForWrite());
 }
 
-// Machines may not see each other's locks, and a share may be mounted over the folder. A commit
-// would wipe out the backups of others.
+// Machines may not see each other's locks, and a share may be mounted over the folder. And a copy
+// that couldn't be read may have the last commit. This one would wipe out the backups of others.
 void AppArchiveDataWithRedundancy::CheckUnchanged() {
+    const Copy& serving = copies_[serving_];
     for (const Copy& copy : copies_) {
         if (!copy.error) {
             if (GetStreamSize(*accessor_, copy.data->GetName()) != copy.size)
                 throw Error(Messages::ArchiveLocked);
             continue;
         }
-        // What can be read by now may have the last commit.
         const Copy now = Examine(copy.data, &copy == &copies_[1]);
-        if (!now.error && !now.IsLike(copies_[serving_])) throw copy.error;
+        if (now.error ? copy.data->GetSize() > serving.end : !now.IsLike(serving)) throw copy.error;
     }
 }
 
@@ -233,8 +228,10 @@ void AppArchiveDataWithRedundancy::MakeCopiesAlike() {
         Delete(other);
         return;
     }
-    if (!other.IsLike(serving) || other.size != other.end) Rebuild(other, serving);
-    if (serving.size != serving.end) Rebuild(serving, other);
+    // What looks alike may have been lost by a flush that failed, and only be read from the cache.
+    const bool is_cut = serving.size != serving.end;
+    if (is_cut || other.size != other.end || !other.IsLike(serving)) Rebuild(other, serving);
+    if (is_cut) Rebuild(serving, other);
     serving_ = 0;
 }
 
@@ -260,8 +257,11 @@ void AppArchiveDataWithRedundancy::FinishCommit() {
     Copy &main = copies_[0], &second = copies_[1];
     const std::shared_ptr<ri_file> from = main.data->OpenForRead();
     const uint64_t size = GetFileSize(*from), old_size = second.size.value_or(0);
+    std::vector<char> commit(size - old_size);
+    Common::CheckedSeek(*from, old_size);
+    Common::CheckedRead(*from, commit.data(), commit.size());
     const std::shared_ptr<rio_file> to = second.data->OpenForWrite();
-    CopyWhole(*CreateLimitedRiFile(from, old_size, size - old_size), size - old_size, *to);
+    Common::CheckedWrite(*to, commit.data(), commit.size());
     Common::CheckedFlush(*to);
     for (Copy& copy : copies_) copy.size = copy.end = size;
     is_changing_ = false;

@@ -13,7 +13,8 @@ namespace VizOdiziv {
 // makes both alike again.
 //
 // What is left of a first commit that broke off is no archive, and the next writer replaces it. A
-// file with anything else is somebody else's and never touched: NoArchiveMetadata.
+// file that neither ends nor begins like archive data is somebody else's, whatever lies in it, and
+// never touched: NoArchiveMetadata.
 //
 // One thread at a time.
 class AppArchiveDataWithRedundancy final : public AppArchiveData {
@@ -28,7 +29,7 @@ public:
 
     // Appends. The file's flush makes a commit of what was written; it goes before this object
     // does. Throws ArchiveLocked when somebody else has changed the archive since this object was
-    // made.
+    // made, and the old error when a copy that couldn't be read may have later commits.
     std::shared_ptr<Common::rio_file> OpenForWrite() override;
 
     uint64_t GetIdentifier() override { return copies_[0].data->GetIdentifier(); }
@@ -39,7 +40,7 @@ public:
     // What was read may not be on the disk yet: it has to be before anything is deleted by it.
     void FlushToDisk();
 
-    // Takes back, on the disk too, what was written but is no commit.
+    // Takes back, on the disk too, what this object wrote but is no commit.
     void RollBack();
 
 private:

@@ -1,5 +1,7 @@
 #include "archive/places/meta/stream_with_footer.h"
 
+#include <cstring>
+
 #include "backup/file_requests.h"
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
@@ -27,8 +29,10 @@ std::vector<uint8_t> ReadFooter(Common::ri_file& file) {
 
 void WriteFooter(Common::o_file& file, std::span<const uint8_t> record) {
     const uint64_t length = record.size();
-    Common::CheckedWrite(file, record.data(), record.size());
-    Common::CheckedWrite(file, &length, sizeof length);
+    std::vector<uint8_t> footer(record.begin(), record.end());
+    footer.resize(footer.size() + sizeof length);
+    std::memcpy(&footer[record.size()], &length, sizeof length);
+    Common::CheckedWrite(file, footer.data(), footer.size());
 }
 
 void SendHdchRequest(Common::file_object& file, uint32_t parameter, Common::Here here) {

@@ -5,9 +5,8 @@
 #include <cstring>
 
 #include "archive/places/meta/stream_with_footer.h"
-#include "backup/file_requests.h"
 #include "core/file/memfile.h"
-#include "io/files/file_delegate.h"
+#include "support/file_in_volumes.h"
 #include "support/hex.h"
 #include "support/thrown_error.h"
 
@@ -27,44 +26,23 @@ Guid MakeGuid(uint8_t byte) {
 // An archive-data stream of volumes with 100 bytes each, which takes down what is deleted.
 class Volumes final : public AppArchiveData {
 public:
-    explicit Volumes(uint64_t size) : size_(size) {}
-
-    class File final : public RIFileDelegate {
-    public:
-        explicit File(uint64_t size)
-            : RIFileDelegate(std::make_shared<MemoryFile>()), size_(size) {}
-        uint64_t GetSize() override { return size_; }
-        void IOCTL(Common::IoctlRequest& request) override {
-            if (request.tag == GvcnIoctlRequest().tag) {
-                static_cast<GvcnIoctlRequest&>(request).count = (size_ + 99) / 100;
-                return;
-            }
-            auto& volume = static_cast<GvinIoctlRequest&>(request);
-            if (volume.query_offset != GvinIoctlRequest::kNoOffset)
-                volume.volume_number = volume.query_offset / 100;
-            volume.volume_start = volume.volume_number * 100;
-            volume.volume_size = 100;
-        }
-
-    private:
-        const uint64_t size_;
-    };
+    explicit Volumes(uint64_t size) { Grow(size); }
 
     std::shared_ptr<Common::ri_file> OpenForRead() override {
-        return std::make_shared<File>(size_);
+        return std::make_shared<FileInVolumes>(bytes_);
     }
     std::shared_ptr<Common::rio_file> OpenForWrite() override { return nullptr; }
     uint64_t GetIdentifier() override { return 0; }
     String GetName() override { return u"site.qxf"; }
-    uint64_t GetSize() override { return size_; }
+    uint64_t GetSize() override { return bytes_->GetSize(); }
     void DeleteVolumes(const std::set<uint32_t>& volumes) override { deleted = volumes; }
     bool Exists() override { return true; }
 
-    void Grow(uint64_t size) { size_ += size; }
+    void Grow(uint64_t size) { bytes_->Truncate(bytes_->GetSize() + size); }
     std::set<uint32_t> deleted;
 
 private:
-    uint64_t size_;
+    const std::shared_ptr<MemoryFile> bytes_ = std::make_shared<MemoryFile>();
 };
 
 uint64_t NoOtherStreams(const ArchiveSessionMetaEntry&) { return 0; }
@@ -141,7 +119,10 @@ TEST(ArchiveStreamsMeta, KeepsDeletedStreamsUntilTheirFilesAreGone) {
     EXPECT_FALSE(streams.FindStream(u"a"));
     for (const auto& call : std::vector<std::function<void()>>{
              [&] { streams.GetStreamByName(u"x"); }, [&] { streams.MarkDeleted(u"x"); },
-             [&] { streams.UpdateStream({u"x", u""}); }, [&] { streams.RemoveDeletedStream(u"x"); }})
+             [&] {
+                 streams.UpdateStream({u"x", u""});
+             },
+             [&] { streams.RemoveDeletedStream(u"x"); }})
         EXPECT_EQ(ThrownError(call).GetMessage(),
                   u"The archive stream with name 'x' does not exist.");
 }

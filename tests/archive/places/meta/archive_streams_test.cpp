@@ -6,6 +6,7 @@
 #include "archive/places/meta/stream_with_footer.h"
 #include "core/file/checked_operations.h"
 #include "core/file/memfile.h"
+#include "support/backup_streams.h"
 #include "support/hex.h"
 #include "support/thrown_error.h"
 
@@ -72,6 +73,17 @@ TEST(ArchiveStreams, EndInTheirDescription) {
     EXPECT_FALSE(CheckStreamIntegrity(file));
 }
 
+TEST(ArchiveStreams, HaveNoEndBehindAHole) {
+    const auto streams = std::make_shared<MemoryStreams>();
+    Common::String name;
+    const auto writer = CreateStreamWriter(streams->CreateStream(u"x", 0, name), Describe());
+    streams->FillAfter(2);
+    EXPECT_TRUE(ThrownError([&] { Common::CheckedWrite(*writer, "abc", 3); }));
+    streams->Restart();
+    EXPECT_TRUE(ThrownError([&] { Common::CheckedFlush(*writer); }));
+    EXPECT_EQ(streams->Load(u"x"), "ab");
+}
+
 TEST(ArchiveStreams, ShowEveryDamage) {
     const auto whole = MakeFile("");
     Append(whole, "abc");
@@ -85,6 +97,12 @@ TEST(ArchiveStreams, ShowEveryDamage) {
         EXPECT_TRUE(CheckStreamIntegrity(MakeFile(bytes.substr(0, i)))) << i;
         EXPECT_TRUE(CheckStreamIntegrity(MakeFile(bytes.substr(i + 1)))) << i;
     }
+
+    // One bit makes the length lead to the description before.
+    Append(whole, std::string(44, 'd'));
+    std::string damaged = GetBytes(*whole);
+    damaged[damaged.size() - 12] ^= 0x80;
+    EXPECT_TRUE(CheckStreamIntegrity(MakeFile(damaged)));
 }
 
 TEST(ArchiveStreams, OfOtherVersions) {
@@ -156,6 +174,19 @@ TEST(ArchiveStreams, AreFoundBeforeWhatWasCutOff) {
         file->SeekEnd(0);
     }
     EXPECT_FALSE(FindLastStreamEnd(*file, 0, first - 1));
+
+    // The end of a newer program matters only where it is not some data of users.
+    StreamDescription newer = Describe();
+    newer.Version = 5;
+    newer.ArchiveVersion = 9;
+    Common::CheckedFlush(*CreateStreamWriter(file, newer));
+    const auto find = [&](uint32_t version) {
+        return FindLastStreamEnd(*file, 0, file->GetSize(), [&](const auto& found) {
+            return found.description.Version == version;
+        });
+    };
+    EXPECT_EQ(find(4)->end, second);
+    EXPECT_EQ(ThrownError([&] { find(5); }).GetCode(), 0x1650004u);
 }
 
 TEST(StreamWithFooter, RefusesALengthThatLies) {

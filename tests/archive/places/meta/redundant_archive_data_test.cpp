@@ -4,6 +4,7 @@
 
 #include "core/file/checked_operations.h"
 #include "support/backup_streams.h"
+#include "support/file_in_volumes.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv {
@@ -17,13 +18,15 @@ class RedundantArchiveData : public testing::Test {
 protected:
     using Data = AppArchiveDataWithRedundancy;
 
-    Data Open(bool is_read_only = false) {
-        return Data(streams_, OpenAppArchiveData(u"site", streams_, false), u"site", is_read_only);
+    Data Open(bool is_read_only = false, const Common::String& name = u"site") {
+        return Data(streams_, OpenAppArchiveData(name, streams_, false), name, is_read_only);
     }
 
     void Write(Data& data, const std::string& text, uint8_t archive = 1) {
-        const StreamDescription description{
-            .Version = 4, .Kind = KIND_ARCHIVE_DATA, .Name = u"site.qxf", .ArchiveId = {archive}};
+        const StreamDescription description{.Version = 4,
+                                            .Kind = KIND_ARCHIVE_DATA,
+                                            .Name = data.GetName(),
+                                            .ArchiveId = {archive}};
         const auto writer = CreateStreamWriter(data.OpenForWrite(), description);
         Common::CheckedWrite(*writer, (kRecord + text).data(), kRecord.size() + text.size());
         Common::CheckedFlush(*writer);
@@ -96,7 +99,8 @@ TEST_F(RedundantArchiveData, IsServedByTheCopyThatIsWhole) {
     const std::string whole = streams_->Load(u"site.qxf");
     std::vector<std::optional<std::string>> damages{std::nullopt, "", whole.substr(0, 100),
                                                     whole.substr(0, whole.size() - 1), whole + "x"};
-    for (const size_t i : {whole.find("two"), whole.size() - 20, whole.size() - 1}) {
+    const size_t archive_version = whole.size() - 16;
+    for (const size_t i : {whole.find("two"), archive_version, whole.size() - 1}) {
         damages.emplace_back(whole)->at(i) ^= 1;
     }
     for (const Common::String name : {u"site.qxf", u"site_dup.qxf"})
@@ -115,26 +119,104 @@ TEST_F(RedundantArchiveData, IsServedByTheCopyThatIsWhole) {
         }
 }
 
+// The last commit may be in either copy alone.
+TEST_F(RedundantArchiveData, IsNotRebuiltFromAnOlderCopyAfterAFailedRead) {
+    ASSERT_FALSE(Commit("one"));
+    const std::string older = streams_->Load(u"site.qxf");
+    ASSERT_FALSE(Commit("two"));
+    const std::string whole = streams_->Load(u"site.qxf");
+    for (const std::string& second : {whole, older}) {
+        bool has_failed = true;
+        for (int i = 0; has_failed; ++i) {
+            streams_->Store(u"site.qxf", whole);
+            streams_->Store(u"site_dup.qxf", second);
+            std::map<std::string, int> reads;
+            has_failed = false;
+            streams_->OnCall = [&](const std::string& call) {
+                if (!call.starts_with("Read ") || reads[call.substr(0, 10)]++ != i) return;
+                has_failed = true;
+                throw Error(Messages::CannotReadFile);
+            };
+            ThrownError([&] {
+                Data data = Open();
+                streams_->OnCall = nullptr;
+                Write(data, "three");
+            });
+            streams_->OnCall = nullptr;
+            EXPECT_TRUE(streams_->Load(u"site.qxf").starts_with(whole)) << i;
+        }
+    }
+
+    // What can never be read again is replaced, unless the other copy has less.
+    for (const std::string call_that_fails : {"Read site.qxf", "OpenForRead site.qxf"})
+        for (const std::string& second : {whole, older}) {
+            streams_->Store(u"site.qxf", whole);
+            streams_->Store(u"site_dup.qxf", second);
+            bool is_broken = true;
+            streams_->OnCall = [&](const std::string& call) {
+                if (call == "DeleteStream site.qxf") is_broken = false;
+                if (is_broken && call.starts_with(call_that_fails))
+                    throw Error(Messages::CannotReadFile);
+            };
+            EXPECT_EQ(!Commit("three"), second == whole);
+            streams_->OnCall = nullptr;
+            EXPECT_TRUE(streams_->Load(u"site.qxf").starts_with(whole));
+        }
+}
+
+// Where backups were deleted, volumes are gone.
+TEST_F(RedundantArchiveData, IsRebuiltWithoutVolumesThatAreGone) {
+    class Main final : public AppArchiveData {
+    public:
+        explicit Main(std::unique_ptr<BackupStream> stream) : stream_(std::move(stream)) {}
+        std::shared_ptr<Common::ri_file> OpenForRead() override {
+            return std::make_shared<FileInVolumes>(stream_->OpenForRead(), 2);
+        }
+        std::shared_ptr<Common::rio_file> OpenForWrite() override {
+            return stream_->OpenForWrite();
+        }
+        uint64_t GetIdentifier() override { return stream_->GetIdentifier(); }
+        Common::String GetName() override { return stream_->GetName(); }
+        uint64_t GetSize() override { return stream_->GetSize(); }
+        void DeleteVolumes(const std::set<uint32_t>&) override {}
+        bool Exists() override { return true; }
+
+    private:
+        const std::unique_ptr<BackupStream> stream_;
+    };
+    ASSERT_FALSE(Commit(std::string(300, 'a')));
+    ASSERT_FALSE(Commit("two"));
+    std::string expected = streams_->Load(u"site.qxf").replace(200, 100, 100, '\0');
+    streams_->DeleteStream(u"site_dup.qxf");
+    Data data(streams_, std::make_shared<Main>(streams_->OpenStream(u"site.qxf", 0)), u"site",
+              false);
+    Write(data, "three");
+    EXPECT_TRUE(streams_->Load(u"site_dup.qxf").starts_with(expected));
+    EXPECT_EQ(Read(), "three");
+}
+
 TEST_F(RedundantArchiveData, LeavesTheFilesOfOthersAlone) {
     ASSERT_FALSE(Commit("one"));
     const std::string whole = streams_->Load(u"site.qxf");
     constexpr uint32_t kForeign = 0x1650010;
 
-    // A backup of the agent itself.
-    streams_->Store(u"site_dup.qxf", "HOST");
+    // A backup of the agent itself; somebody may have backed up archives of ours.
+    const std::string foreign = "HOST" + whole + "HOST";
+    streams_->Store(u"site_dup.qxf", foreign);
     EXPECT_EQ(Read(), "one");
     EXPECT_EQ(Commit("two").GetCode(), kForeign);
-    streams_->Store(u"site.qxf", "HOST");
+    streams_->Store(u"site.qxf", foreign);
     streams_->Store(u"site_dup.qxf", whole);
     EXPECT_EQ(ThrownError([&] { Read(); }).GetCode(), kForeign);
     EXPECT_EQ(Commit("two").GetCode(), kForeign);
-    EXPECT_EQ(streams_->Load(u"site.qxf"), "HOST");
+    EXPECT_EQ(streams_->Load(u"site.qxf"), foreign);
 
-    // The second copy is no archive that could be opened.
-    const auto open = [&] {
-        Data(streams_, OpenAppArchiveData(u"site_dup", streams_, false), u"site_dup", true);
-    };
-    EXPECT_EQ(ThrownError(open).GetCode(), kForeign);
+    // The second copy is no archive that could be opened. But one may have such a name.
+    EXPECT_EQ(ThrownError([&] { Open(true, u"site_dup"); }).GetCode(), kForeign);
+    for (const std::string text : {"one", "two"}) {
+        Data data = Open(false, u"site_dup2");
+        Write(data, text);
+    }
 
     // A second copy that is left from another archive is longer, but does not serve.
     streams_ = std::make_shared<MemoryStreams>();
@@ -170,6 +252,7 @@ TEST_F(RedundantArchiveData, RefusesToWriteOverTheCommitOfAnother) {
         Data data = Open();
         ASSERT_FALSE(Commit("one"));
         EXPECT_EQ(ThrownError([&] { Write(data, "two"); }).GetCode(), 0x1650008u);
+        data.RollBack();
         EXPECT_EQ(Read(), "one");
     }
 }

@@ -2,26 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "backup/file_requests.h"
+#include "core/file/memfile.h"
+#include "support/file_in_volumes.h"
 
 namespace VizOdiziv {
 namespace {
-
-// Has four volumes of 100 bytes.
-class Volumes : public Common::file_object {
-public:
-    void IOCTL(Common::IoctlRequest& request) override {
-        if (request.tag == GvcnIoctlRequest().tag) {
-            static_cast<GvcnIoctlRequest&>(request).count = 4;
-            return;
-        }
-        auto& volume = static_cast<GvinIoctlRequest&>(request);
-        if (volume.query_offset != GvinIoctlRequest::kNoOffset)
-            volume.volume_number = std::min<uint64_t>(volume.query_offset / 100, 3);
-        volume.volume_start = volume.volume_number * 100;
-        volume.volume_size = 100;
-    }
-};
 
 TEST(VolumesInfo, FindsThoseThatHoldARange) {
     const struct {
@@ -32,7 +17,9 @@ TEST(VolumesInfo, FindsThoseThatHoldARange) {
         {110, 91, {1, 2}}, {0, 400, {0, 1, 2, 3}}, {250, 1000, {2, 3}},
         {99, 2, {0, 1}},
     };
-    Volumes file;
+    const auto bytes = std::make_shared<Common::MemoryFile>();
+    bytes->Truncate(400);
+    FileInVolumes file(bytes);
     for (const auto& c : cases)
         EXPECT_EQ(GetVolumeIndexesByRange(file, c.start, c.size), c.volumes) << c.start;
 }
