@@ -248,7 +248,8 @@ std::shared_ptr<ri_file> MappingArchivePlace::OpenFile(const ArchiveStreamMetaEn
         const uint64_t size = file->GetSize();
         Common::ThrowIfFileFailed(*file);
         const auto is_own = [&](const StreamEnd& end) {
-            return IsStreamHeaderOfArchive(*meta_, KIND_DATA, end.description);
+            return end.description.Name == stream.Name &&
+                   IsStreamHeaderOfArchive(*meta_, KIND_DATA, end.description);
         };
         const uint64_t searched_end = stream.Size + std::min(kSearchedSize, ~stream.Size);
         const auto end =

@@ -37,10 +37,11 @@ public:
         if (!SeekToEnd()) return;
         is_ended_ = true;
         RioFileDelegate::Flush();
-        streams_->Release(stream_.RealName, GetDelegatee().SeekRel(0), IsOk());
+        const uint64_t size = GetDelegatee().SeekRel(0);
+        streams_->Release(stream_.RealName, size, IsOk());
         if (HasError()) return;
         try {
-            streams_->Publish(stream_, old_size_);
+            streams_->Publish(stream_, int64_t(size - old_size_));
         } catch (const Error& error) {
             SetError(error);
         }
@@ -81,19 +82,17 @@ void WrittenStreams::Release(const String& real_name, uint64_t end, bool is_soun
     found->second.is_taken = !is_sound;
 }
 
-void WrittenStreams::Publish(ArchiveStreamMetaEntry stream, uint64_t old_size) {
-    const auto file = accessor_->OpenStream(stream.RealName, 0);
-    const uint64_t size = file->GetSize();
+void WrittenStreams::Publish(ArchiveStreamMetaEntry stream, int64_t added_size) {
     const MutexGuard guard(&mutex_);
     const auto known = streams_->FindStream(stream.Name);
     if (known && known->RealName == stream.RealName) {
         streams_->UpdateStream(stream);
     } else {
         if (known) streams_->MarkDeleted(stream.Name);
-        stream.Identifier = file->GetIdentifier();
+        stream.Identifier = accessor_->OpenStream(stream.RealName, 0)->GetIdentifier();
         streams_->Create(stream);
     }
-    added_size_ += size - old_size;
+    added_size_ += added_size;
 }
 
 void WrittenStreams::RollBack() {

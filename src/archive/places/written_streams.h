@@ -26,8 +26,8 @@ public:
     void Release(const Common::String& real_name, uint64_t end, bool is_sound);
 
     // Puts a stream into the table, once its file is flushed, in place of an older one of its name.
-    // `old_size` is that of the file which it replaces or extends.
-    void Publish(ArchiveStreamMetaEntry stream, uint64_t old_size);
+    // `added_size` is what its file has more than the one that it replaces, or than before.
+    void Publish(ArchiveStreamMetaEntry stream, int64_t added_size);
 
     // By all that was published; 0 when they got smaller.
     uint64_t GetAddedSize() const { return std::max<int64_t>(added_size_, 0); }
@@ -51,7 +51,8 @@ private:
 };
 
 // Adds to the end of a stream, wherever the file was sought to. The stream is in the table once it
-// is flushed, which ends the writer, whether it succeeds or not.
+// is flushed, which ends the writer, whether it succeeds or not. `old_size` is that of the file
+// which it replaces or extends.
 std::shared_ptr<Common::rio_file> CreateStreamAppender(std::shared_ptr<Common::rio_file> writer,
                                                        std::shared_ptr<WrittenStreams> streams,
                                                        const ArchiveStreamMetaEntry& stream,
