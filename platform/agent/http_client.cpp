@@ -2,6 +2,8 @@
 
 #include <curl/curl.h>
 
+#include <atomic>
+
 #include "agent/http.h"
 #include "core/common/dynamic_caster.h"
 #include "core/common/error.h"
@@ -10,7 +12,7 @@
 namespace Http {
 namespace {
 
-constexpr uint32_t kTryAgain = 0x02BF0001, kFailed = 1;
+constexpr uint32_t kFailed = 1;
 
 // Whether another try may help. One that changes something must not arrive twice.
 bool MayTryAgain(CURLcode failure, const std::string& method) {
@@ -47,6 +49,11 @@ size_t ReceiveHeader(char* bytes, size_t, size_t count, void* response) {
     return count;
 }
 
+// Asked once in a second at least; true ends the request.
+int IsStopped(void* is_stopped, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+    return *static_cast<const std::atomic<bool>*>(is_stopped);
+}
+
 // Each request has a connection of its own.
 class CurlTransport final : public Transport {
 public:
@@ -57,6 +64,7 @@ public:
     HttpResponse Get(const HttpRequest& request) override { return Send("GET", request); }
     HttpResponse Post(const HttpRequest& request) override { return Send("POST", request); }
     HttpResponse Put(const HttpRequest& request) override { return Send("PUT", request); }
+    void Stop() override { is_stopped_ = true; }
 
 private:
     HttpResponse Send(const std::string& method, const HttpRequest& request) const {
@@ -95,6 +103,9 @@ private:
         set(CURLOPT_WRITEDATA, &response);
         set(CURLOPT_HEADERFUNCTION, ReceiveHeader);
         set(CURLOPT_HEADERDATA, &response);
+        set(CURLOPT_XFERINFOFUNCTION, IsStopped);
+        set(CURLOPT_XFERINFODATA, &is_stopped_);
+        set(CURLOPT_NOPROGRESS, 0L);
         if (const CURLcode failure = curl_easy_perform(curl.get()); failure != CURLE_OK)
             throw Common::Error(MayTryAgain(failure, method) ? kTryAgain : kFailed,
                                 curl_easy_strerror(failure));
@@ -107,6 +118,7 @@ private:
     const std::string folder_;
     const HttpEndpoint server_;
     const std::string user_, password_;
+    std::atomic<bool> is_stopped_ = false;
 };
 
 class HttpClient final : public Core::Component,

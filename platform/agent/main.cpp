@@ -3,7 +3,9 @@
 // components.h says.
 
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <signal.h>
+#include <sys/file.h>
 
 #include <cstdio>
 #include <cstring>
@@ -97,7 +99,10 @@ int main(int argc, char** argv) {
     const char* const path = getenv("PATH");
     setenv("PATH", ("/usr/lib/Quorvan/Tessarine:" + std::string(path ? path : "")).c_str(), true);
 
-    if (!MakeModuleFoldersPrivate(data))
+    if (MakeModuleFoldersPrivate(data))
+        // By this lock, which ends with the process, tools/ask sees that requests there are served.
+        flock(open((data + "/agent.lock").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600), LOCK_SH);
+    else
         std::fprintf(stderr,
                      "The module uses this machine's own folders: private ones failed: %s\n",
                      std::strerror(errno));

@@ -92,9 +92,11 @@ void HostdeckAddon::Run() {
     constexpr uint32_t kPurgePeriod = 300;  // in turns of a second
     constexpr uint32_t kMountTimeout = 1800;
     Authorize();
-    for (uint32_t turn = 0;; ++turn) {
+    for (uint32_t turn = 0;;) {
+        bool is_purged = true;
         if (turn % kPurgePeriod == 0)
-            TraceFailureOf([&] { mounts_.PurgeByTimeout(kMountTimeout, kHost); });
+            TraceFailureOf([&] { is_purged = mounts_.PurgeByTimeout(kMountTimeout, kHost); });
+        if (is_purged) ++turn;  // else it is tried again
         if (!settings_.Update()) {
             TraceTextAtLevel2(u"Hostdeck addon stoped");
             return TraceTextAtLevel2(
@@ -107,8 +109,8 @@ void HostdeckAddon::Run() {
 void HostdeckAddon::Shutdown() {
     stop_event_.Set();  // ends the mount tool and what else requests wait for
     transport_.Stop();
-    TraceFailureOf([&] { mounts_.PurgeAllDevices(kHost); });
     task_manager_.Stop();
+    TraceFailureOf([&] { mounts_.PurgeAllDevices(kHost); });  // now that nobody mounts any more
 }
 
 }  // namespace VizOdiziv::Hostdeck

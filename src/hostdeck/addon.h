@@ -1,6 +1,7 @@
 #pragma once
 
 #include <mutex>
+#include <optional>
 
 #include "agent/archive_management.h"
 #include "hostdeck/exchange/handler.h"
@@ -19,6 +20,7 @@ struct SliceParams {
     Common::String Uri;
     Common::String Password;                           // of the archive
     AccessManagement::ProfileCredentials Credentials;  // of the share that holds it
+    std::optional<int64_t> Time = {};  // of its creation, where the URI may be that of the archive
 };
 
 // The hosting-panel add-on at work: takes in the requests of panels and carries them out. It keeps
@@ -67,7 +69,7 @@ private:
     Common::String LoadArchivePassword(const HostdeckResource& resource);
 
     // What opens the backup that a request names by its URI. A container's has to be its own; if it
-    // names an archive, that is its first backup there.
+    // names an archive, which others may share, that is its first backup there.
     SliceParams GetSliceParamsFromUri(const HostdeckResource& resource,
                                       const SliceOptions& options);
     ArchiveManagement::SliceDescription FindSliceByUri(const SliceParams& slice);

@@ -22,7 +22,7 @@ public:
         const Common::String* const file = Common::FindXmlResource(resource_);
         std::string script;
         if (file) script = Common::LoadModuleResource(Common::WideToAscii(file->c_str()));
-        if (script.empty()) throw Common::Error(0x15D0022);
+        if (script.empty()) throw Common::Error(kScriptMissing);
         return script;
     }
 

@@ -21,8 +21,10 @@ inline constexpr DetectedPanel kDetectedPanels[] = {
     {"VirtualMin detection script add-on", "virtualmin_detection_script"},
 };
 
+constexpr uint32_t kScriptMissing = 0x15D0022;  // an error
+
 // An add-on that offers MachineManagement::DetectApplicationScriptProvider. Its GetDetectionScript
-// gives the resource as it is stored and throws 0x15D0022 when there is none.
+// gives the resource as it is stored and throws kScriptMissing when there is none.
 std::unique_ptr<Core::Addon> MakeDetectionScriptAddon(const DetectedPanel& panel);
 
 }  // namespace VizOdiziv::Hostdeck

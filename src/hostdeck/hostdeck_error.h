@@ -21,8 +21,10 @@ enum JsonRpcCode : int32_t {
     kSpaceQuotaReached = -32006,
     kAccountDisabled = -32007,
     kResourceQuotaReached = -32008,
+    kAccessDenied = -32009,
     kAccountNotReadable = -32010,
     kArchiveNotFound = -32011,
+    kPasswordWrong = -32012,
     kPlanNotEdited = -32013,
 };
 

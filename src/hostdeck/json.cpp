@@ -5,7 +5,9 @@
 #include <utf8.h>
 
 #include <algorithm>
+#include <boost/algorithm/string/case_conv.hpp>
 #include <memory>
+#include <set>
 
 namespace VizOdiziv::Hostdeck {
 namespace {
@@ -109,14 +111,14 @@ std::string ToText(const Json::Value& value) {
 }
 
 bool ToBool(const Json::Value& value) {
-    if (value.isString()) return !value.asString().empty();
+    static const std::set<std::string> no{"", "0", "false", "no", "off"};
+    if (value.isString()) return !no.contains(boost::to_lower_copy(value.asString()));
     if (value.isArray() || value.isObject()) return !value.empty();
     return value.asBool();
 }
 
 bool IsSecretName(std::string_view name) {
-    std::string lower(name);
-    std::ranges::transform(lower, lower.begin(), [](unsigned char c) { return std::tolower(c); });
+    const std::string lower = boost::to_lower_copy(std::string(name));
     return lower == "ott" ||
            std::ranges::any_of(
                std::initializer_list<const char*>{"password", "token", "secret", "cookie",

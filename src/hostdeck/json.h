@@ -28,7 +28,7 @@ const Json::Value& GetFirst(const Json::Value& array);  // element, in the same 
 
 // Conversions of values that others chose. Null is "" and false. A number, an array or an object is
 // no text and throws Json::LogicError, as jsoncpp does for what is no number. What isn't empty or
-// zero is true.
+// zero is true, unless it is a text that says no, like "false" or "off".
 std::string ToText(const Json::Value& value);
 bool ToBool(const Json::Value& value);
 

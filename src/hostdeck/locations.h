@@ -27,7 +27,7 @@ Common::String LocationToMountPath(const Common::String& location);
 bool IsPathInLocation(const Common::String& location, const Common::String& path);
 
 // Of a backup in an online storage: its account, and the file of that account's certificate. They
-// throw 0x15D0038 for an account of a kind that has none, and for a name that is no file name.
+// throw SystemError for an account of a kind that has none, and for a name that is no file name.
 Common::String SliceNameToAccountName(const Common::String& slice, Common::Here here = {});
 Common::String GetCertificatePath(const Common::String& slice);
 

@@ -1,8 +1,10 @@
 #include "hostdeck/request_records.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "hostdeck/json.h"
+#include "hostdeck/messages.h"
 #include "por/for_each.h"
 #include "por/utils.h"
 
@@ -11,12 +13,17 @@ namespace {
 
 using Common::String;
 
-int32_t GetNumberOr(const Json::Value& object, const char* name, int32_t missing) {
-    return HasMember(object, name) ? GetMember(object, name).asInt() : missing;
+template <class Convert>
+auto Read(const Json::Value& object, const char* name, Convert convert) {
+    try {
+        return std::invoke(convert, GetMember(object, name));
+    } catch (const Json::Exception& error) {
+        throw Common::Error(Messages::WrongValue, name, error.what());
+    }
 }
 
-std::string GetTextOr(const Json::Value& object, const char* name) {
-    return ToText(GetMember(object, name));
+int32_t GetNumberOr(const Json::Value& object, const char* name, int32_t missing) {
+    return HasMember(object, name) ? Read(object, name, &Json::Value::asInt) : missing;
 }
 
 // Whether the test holds for the texts of a pair.
@@ -34,20 +41,22 @@ bool AnyPair(const Por::ConstUnit& pairs, Test test) {
 
 }  // namespace
 
+std::string ReadText(const Json::Value& object, const char* name) {
+    return Read(object, name, ToText);
+}
+
 int64_t GetRecoveryPoint(const Json::Value& params) {
-    return GetMember(params, "recoveryPoint").asInt64();
+    return Read(params, "recoveryPoint", &Json::Value::asInt64);
 }
 bool GetIsEnabled(const Json::Value& params) { return ToBool(GetMember(params, "isEnabled")); }
 bool GetSearchByPrePost(const Json::Value& params) {
     return ToBool(GetMember(params, "searchByPrePost"));
 }
 const Json::Value& GetPlan(const Json::Value& params) { return GetMember(params, "plan"); }
-const Json::Value& GetPanelType(const Json::Value& params) {
-    return GetMember(params, "panelType");
-}
+std::string GetPanelType(const Json::Value& params) { return ReadText(params, "panelType"); }
 
 SliceOptions ReadSliceOptions(const Json::Value& params) {
-    return {GetTextOr(params, "sliceURI"), GetTextOr(params, "password")};
+    return {ReadText(params, "sliceURI"), ReadText(params, "password")};
 }
 
 CloudUserInfo ParseCloudUserInfo(const Json::Value& user) {
@@ -55,11 +64,11 @@ CloudUserInfo ParseCloudUserInfo(const Json::Value& user) {
         GetNumberOr(user, "notifications_backup", CloudUserInfo::kNotGiven),
         GetNumberOr(user, "notifications_management", CloudUserInfo::kNotGiven),
         GetNumberOr(user, "privileged", CloudUserInfo::kNotGiven),
-        GetTextOr(user, "email"),
-        GetTextOr(user, "login"),
-        GetTextOr(user, "firstname"),
-        GetTextOr(user, "lastname"),
-        GetTextOr(user, "uuid"),
+        ReadText(user, "email"),
+        ReadText(user, "login"),
+        ReadText(user, "firstname"),
+        ReadText(user, "lastname"),
+        ReadText(user, "uuid"),
     };
 }
 
@@ -99,6 +108,14 @@ bool HasMetaPair(const Por::ConstUnit& pairs, const String& key, const String& v
     return AnyPair(pairs, [&](const String& first, const String& second) {
         return first == key && second == value;
     });
+}
+
+String GetSliceUri(const Por::ConstUnit& row) {
+    const auto attributes = row["Attributes"];
+    const String uri = attributes["SliceUri"].GetValue<String>({});
+    const bool is_archive =
+        uri == GetMetaValue(attributes["MetaInformation"], u"slice-stream-name");
+    return is_archive ? attributes["ID"].GetValue<String>({}) : uri;
 }
 
 bool HasSupportedPanel(const std::set<std::string>& applications) {

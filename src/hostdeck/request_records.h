@@ -11,12 +11,16 @@
 // UTF-8 unless they are Common::String.
 namespace VizOdiziv::Hostdeck {
 
+// A member that is a text; "" when it is missing. One of another type throws an error that names
+// it, and so do the parameters below.
+std::string ReadText(const Json::Value& object, const char* name);
+
 // Parameters of requests. A missing one is 0, false, "" or null.
 int64_t GetRecoveryPoint(const Json::Value& params);  // a backup, by the time of its creation
 bool GetIsEnabled(const Json::Value& params);
 bool GetSearchByPrePost(const Json::Value& params);
 const Json::Value& GetPlan(const Json::Value& params);
-const Json::Value& GetPanelType(const Json::Value& params);
+std::string GetPanelType(const Json::Value& params);
 
 // A backup by its URI, and the password of its archive.
 struct SliceOptions {
@@ -98,6 +102,10 @@ Por::ConstUnit FindItemByCreationTime(const std::vector<Por::ConstUnit>& rows, i
 Common::String GetMetaValue(const Por::ConstUnit& pairs, const Common::String& key);
 bool HasMetaPair(const Por::ConstUnit& pairs, const Common::String& key,
                  const Common::String& value);
+
+// What opens the backup of a row: its URI, or its id where that URI is the one of the archive, in
+// which others may have backups too.
+Common::String GetSliceUri(const Por::ConstUnit& row);
 
 // Whether one of the applications is a panel that the add-on knows, to the letter.
 bool HasSupportedPanel(const std::set<std::string>& applications);

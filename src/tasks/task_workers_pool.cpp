@@ -32,7 +32,7 @@ public:
             hires_ = true;
         }
         queue_->Restart(weak_from_this());
-        HireWorkers(dynamic_ ? queue_->ReportOverload(true) : most_workers_);
+        HireWorkers();
     }
 
     // After the end of the queue.
@@ -45,7 +45,7 @@ public:
         for (const auto& thread : threads) thread->Wait();
     }
 
-    void OnTaskQueueOverloaded(uint64_t count) override { HireWorkers(count); }
+    void OnTaskQueueOverloaded(uint64_t) override { HireWorkers(); }
 
     void OnTaskQueueShutDown() override {
         bool stopped;
@@ -63,12 +63,14 @@ public:
     }
 
 private:
-    void HireWorkers(uint64_t count) {
+    void HireWorkers() {
         try {
             const std::lock_guard lock(mutex_);
             if (!hires_) return;
-            std::erase_if(threads_, [](const auto& thread) { return thread->Wait(0); });
-            for (; count != 0 && workers_ < most_workers_; --count) HireWorker();
+            if (threads_.size() > 2 * workers_)  // seldom, for it takes time
+                std::erase_if(threads_, [](const auto& thread) { return thread->Wait(0); });
+            const uint64_t needed = dynamic_ ? queue_->ReportOverload(true) : most_workers_;
+            while (coming_workers_ < needed && workers_ < most_workers_) HireWorker();
             if (workers_ == most_workers_) queue_->ReportOverload(false);
         } catch (...) {
             queue_->Terminate(Common::ConvertAnyExceptionToError());
@@ -82,6 +84,7 @@ private:
             RunWorker, self.get(), Common::NormalPriority, environment_));
         self.release();  // the worker's now
         ++workers_;
+        ++coming_workers_;
     }
 
     static uint32_t RunWorker(void* argument) {
@@ -93,18 +96,20 @@ private:
 
     void Work() {
         constexpr std::chrono::seconds kIdleLimit(10);
+        {
+            const std::lock_guard lock(mutex_);
+            --coming_workers_;
+        }
         queue_->RunTasks(dynamic_ ? std::optional<std::chrono::milliseconds>(kIdleLimit)
                                   : std::nullopt);
-        uint64_t overload = 0;
         bool stopped;
         {
             const std::lock_guard lock(mutex_);
             --workers_;
             stopped = !hires_ && workers_ == 0;
-            // A task may have come since, and nobody was told of it while all places were taken.
-            if (hires_ && dynamic_) overload = queue_->ReportOverload(true);
         }
-        if (overload != 0) HireWorkers(overload);
+        // A task may have come since, and nobody was told of it while all places were taken.
+        if (dynamic_) HireWorkers();
         if (stopped) stopped_.NotifyAll();
     }
 
@@ -116,6 +121,7 @@ private:
     std::mutex mutex_;  // guards all below; taken before the queue's
     bool hires_ = false;
     uint64_t workers_ = 0;
+    uint64_t coming_workers_ = 0;  // those of them that look for no task yet
     std::vector<std::shared_ptr<Common::ThreadAccessor>> threads_;  // some may have ended
 
     OnceSignallingCallbackHolder<TaskWorkflowStoppedCallback,

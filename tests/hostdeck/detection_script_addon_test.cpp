@@ -34,7 +34,7 @@ TEST(DetectionScriptAddon, FailsWithoutAScript) {
             GetScript({"", resource});
             ADD_FAILURE() << resource;
         } catch (const Common::Error& error) {
-            EXPECT_EQ(error.GetCode(), 0x15D0022u);
+            EXPECT_EQ(error.GetCode(), kScriptMissing);
         }
     }
 }

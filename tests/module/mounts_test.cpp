@@ -6,7 +6,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// One mount of the machine never ends by itself, however much it prints; another one waits for it.
+// One mount of the machine never ends by itself, however much it prints. Another one waits for it,
+// and then for the next start.
 TEST(Mounts, EndWithTheAgent) {
     Provider provider;
     const fs::path tool = provider.Path("lib/Tessarine/zelvamnt");
@@ -15,20 +16,19 @@ TEST(Mounts, EndWithTheAgent) {
 if grep -q 1766448000 "$4"; then touch "$AGENT_DATA/begun"; while sleep 0.1; do echo x; done; fi
 exec "$0.real" "$@"
 )");
-    const auto mount = [&](const char* point) {
-        EXPECT_EQ(provider.Ask("mount", point)["error"]["message"], "Hostdeck: exit");
-    };
-    std::thread endless(mount, R"({"recoveryPoint": 1766448000})");
+    std::thread endless([&] {
+        const Json::Value answer = provider.Ask("mount", R"({"recoveryPoint": 1766448000})");
+        EXPECT_EQ(answer["error"]["message"], "Hostdeck: exit");
+    });
     while (!fs::exists(provider.Path("begun")))
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    std::thread waiting(mount, R"({"recoveryPoint": 1766534400})");
-    while (provider.ReadText("agent.log").find("Mount pit=1766534400") == std::string::npos)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    provider.Ask("mount", R"({"recoveryPoint": 1766534400})", "", 0);
+    EXPECT_TRUE(provider.Ask("getPermissions")["result"].isObject());
 
     EXPECT_EQ(provider.agent.Stop(SIGTERM), 0);
     endless.join();
-    waiting.join();
     EXPECT_FALSE(fs::exists(provider.Path("mounts/0/1766534400/disk1")));
+    EXPECT_FALSE(fs::is_empty(provider.GetExchangeFolder() + "in"));
     for (const auto& file : fs::directory_iterator(provider.Path("var/AgentCommData")))
         EXPECT_EQ(file.path().filename(), "kvd-comm") << "options hold passwords";
 }
@@ -53,18 +53,35 @@ TEST(Mounts, TakeOddAnswersAndTexts) {
               "--cont_id 0 --pit 5 2>&1', retCode: 3, err: 'broken\n'");
 }
 
-// The archive has one more backup, before that of the container.
+// The archive has one more backup, before that of the container. The catalogue's row may name the
+// archive instead of the backup.
 TEST(Mounts, OfContainersAreTheirOwnInSharedArchives) {
     Provider provider;
-    Json::Value catalogue = provider.ReadJson("catalogue.json");
-    for (Json::Value& row : catalogue)
-        if (row["Attributes"]["SliceUri"] == "/backups/hostdeck-1.qxfx/2")
-            row["Attributes"]["Instances"][0] = "A1B2C3D4-1020-4102-8102-000000000102";
-    provider.Write("catalogue.json", Json::FastWriter().write(catalogue));
-    const char kArchive[] = R"({"sliceURI": "/backups/hostdeck-1.qxfx"})";
-    EXPECT_EQ(provider.Ask("mount", kArchive, "102")["result"]["pathes"][0],
-              provider.Path("mounts/102/1766534400/disk1"));
-    EXPECT_EQ(provider.Ask("mount", kArchive, "101")["error"]["code"], -32003);
+    provider.Write("backups/host-2/disk1/home/metadata.json", "own");
+    const Json::Value archive = "/backups/hostdeck-1.qxfx", backup = "/backups/hostdeck-1.qxfx/2";
+    const std::pair<Json::Value, Json::Value> rows[] = {
+        {backup, backup}, {backup, archive}, {archive, archive}};
+    for (const auto& [id, uri] : rows) {
+        Json::Value catalogue = provider.ReadJson("catalogue.json");
+        Json::Value& row = catalogue[1]["Attributes"];
+        row["Instances"][0] = "A1B2C3D4-1020-4102-8102-000000000102";
+        row["ID"] = id;
+        row["SliceUri"] = uri;
+        provider.Write("catalogue.json", Json::FastWriter().write(catalogue));
+
+        const char kArchive[] = R"({"sliceURI": "/backups/hostdeck-1.qxfx"})";
+        const auto ask = [&](const char* method) {
+            return provider.Ask(method, kArchive, "102")["result"];
+        };
+        EXPECT_EQ(ask("mount")["pathes"][0], provider.Path("mounts/102/1766534400/disk1"));
+        ask("unmountAll");
+        EXPECT_EQ(provider.Ask("mount", kArchive, "101")["error"]["code"], -32003);
+        if (id == archive) continue;  // nothing else tells them apart
+        EXPECT_EQ(ask("getPanelMetaData")["metadata"], "own");
+        EXPECT_TRUE(ask("recoverMachine").isObject());
+    }
+    for (const Json::Value& recovery : provider.ReadJson("server/recoveries.json"))
+        EXPECT_EQ(recovery["backupId"], backup);
 }
 
 }  // namespace

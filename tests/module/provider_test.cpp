@@ -156,7 +156,7 @@ TEST_F(ProviderTest, ManagementConsoleKnowsTheAccount) {
 TEST_F(ProviderTest, ServerFailsAsItIsTold) {
     const std::string path = "/bc/api/xqv/locations/cloud/archives";
     const auto send = [&] { Send("GET", path); };
-    constexpr uint32_t kTryAgain = 0x02BF0001;
+    using Http::kTryAgain;
 
     provider_.Write("server/faults.json", R"([{"request": "GET /bc/", "times": 2, "drop": true},
         {"request": "POST /bc/", "drop": true},

@@ -113,9 +113,11 @@ TEST_F(RequestsTest, OpenBackups) {
         {kHost, "mount", kLocked + R"("typed secret"})", "-32003 The password is wrong."},
         {kHost, "mount", kLocked + R"("archive secret"})", R"({"pathes":["DATA/mounts/0/)"},
         {kHost, "mount", R"({"recoveryPoint": 5})", "-32003 Can not found slice with timestamp 5"},
+        {kHost, "mount", R"({"recoveryPoint": "x"})", "-32603 Wrong value of \"recoveryPoint\": "},
+        {kHost, "mount", R"({"sliceURI": "/none"})", "-32003 No slices found for URI '/none'"},
         {kHost, "mount", "{}", "-32600 Either tag \"recoveryPoint\" or \"sliceURI\" is absent."},
         {kWithBackups, "mount", kOwn, R"({"pathes":["DATA/mounts/101/1766880000/disk1"]})"},
-        {kWithBackups, "mount", kOfHost, "-32003 "},
+        {kWithBackups, "mount", kOfHost, "-32003 No slices found for URI '/backups/hostdeck-1"},
         {kWithBackups, "unmount", kOfHost, "-32003 "},
 
         {kWithBackups, "getPanelMetaData", R"({"recoveryPoint": 1766880000})",
@@ -192,6 +194,29 @@ TEST_F(RequestsTest, ChangePlans) {
     switch_off("EnableHostdeck");
     EXPECT_THAT(provider.ReadText("agent.log"),
                 HasSubstr("Hostdeck: add-on is stopped after update settings from register"));
+}
+
+// The container asks for less than the plan does that the machine shares.
+TEST_F(RequestsTest, ChangeNothingForOthers) {
+    const auto get_shared_plan = [&] {
+        Json::Value plan =
+            provider.ReadJson("server/plans.json")["00000001-AAAA-4AAA-8AAA-AAAAAAAAAAAA"];
+        plan.removeMember("sources");
+        return plan;
+    };
+    const Json::Value shared = get_shared_plan();
+    const auto configure = [](const std::string& keep) {
+        return R"({"isEnabled": "true", "plan": {"retention": {"keep": )" + keep + "}}}";
+    };
+    Try({
+        {kWithout, "configureBackup", configure("7"), "{}"},  // as it is: joins
+        {kWithout, "configureBackup", configure("0"), "-32013 Plan is applied to multiple"},
+        {kWithout, "configureBackup", R"({"isEnabled": "false"})", "{}"},
+        {kWithout, "configureBackup", configure("0"), "{}"},  // gets its own
+        {kWithout, "configureBackup", configure("1"), "{}"},
+    });
+    EXPECT_EQ(get_shared_plan(), shared);
+    EXPECT_EQ(provider.ReadJson("server/plans.json").size(), 3u);
 }
 
 TEST_F(RequestsTest, SurviveTheServersFailures) {

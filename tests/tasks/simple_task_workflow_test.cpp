@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <latch>
 #include <random>
 #include <thread>
 #include <vector>
@@ -52,6 +54,26 @@ TEST(SimpleTaskWorkflow, RunsAgainAndAgain) {
             EXPECT_EQ(stops->count, i);
         }
     }
+}
+
+TEST(SimpleTaskWorkflow, HiresNoMoreWorkersThanTasksNeed) {
+    const auto count_threads = [] {
+        return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+    };
+    constexpr int kTasks = 100;
+    std::latch ready(kTasks), all_run(kTasks + 1);
+    SimpleTaskWorkflow workflow(Workers(10'000));
+    workflow.Start();
+    const auto before = count_threads();
+    std::vector<std::thread> users;
+    for (int i = 0; i < kTasks; ++i)
+        users.emplace_back([&] {
+            ready.arrive_and_wait();
+            workflow.PushTask(MakeTask([&] { all_run.arrive_and_wait(); }), 1);
+        });
+    for (std::thread& user : users) user.join();
+    EXPECT_LT(count_threads() - before, 2 * kTasks);
+    all_run.arrive_and_wait();
 }
 
 TEST(SimpleTaskWorkflow, EndsWithTheFirstErrorOfATask) {

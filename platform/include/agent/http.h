@@ -12,6 +12,7 @@
 namespace Http {
 
 constexpr uint32_t kTransportFactoryId = 583;
+constexpr uint32_t kTryAgain = 0x02BF0001;  // an error
 
 struct HttpEndpoint {
     std::string host;  // a URL: "https://server"
@@ -31,14 +32,16 @@ struct HttpResponse {
 };
 
 // Connects with the first request. Any thread may use it. An answer of any status is a response;
-// without one a Common::Error is thrown. Error 0x02BF0001 in its chain means that another try may
-// help.
+// without one a Common::Error is thrown. kTryAgain in its chain means that another try may help.
 class Transport {
 public:
     virtual ~Transport() = default;
     virtual HttpResponse Get(const HttpRequest& request) = 0;
     virtual HttpResponse Post(const HttpRequest& request) = 0;
     virtual HttpResponse Put(const HttpRequest& request) = 0;
+
+    // Ends the requests that wait for an answer, within a second or two, and all later ones.
+    virtual void Stop() = 0;
 };
 
 class TransportFactory {

@@ -14,16 +14,6 @@ String ToHex(uint64_t number) {
     return AsciiToWide(buffer);
 }
 
-// Keeps the further lines of a text within the margin.
-String Indent(const String& text) {
-    String indented;
-    for (const char16_t unit : text) {
-        indented += unit;
-        if (unit == u'\n') indented += u"| ";
-    }
-    return indented;
-}
-
 void AppendLine(String& text, const String& label, const String& value) {
     text += u"\n| " + label + u": " + Indent(value);
 }
@@ -53,6 +43,15 @@ void AppendRecord(String& text, const Error& error) {
 }
 
 }  // namespace
+
+String Indent(const String& text) {
+    String indented;
+    for (const char16_t unit : text) {
+        indented += unit;
+        if (unit == u'\n' || unit == u'\r') indented += u"| ";
+    }
+    return indented;
+}
 
 String ErrorToText(const Error& error) {
     if (!error) return Format(Messages::Success);

@@ -8,6 +8,10 @@ namespace Common {
 // parameter.
 String ErrorToText(const Error& error);
 
+// Puts the further lines of a text behind a margin, "| ", so that none of them looks like an event
+// of the log, whoever wrote the text.
+String Indent(const String& text);
+
 // Makes an error an argument of Format.
 inline String ToUtf16String(const Error& error) { return ErrorToText(error); }
 

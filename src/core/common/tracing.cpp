@@ -3,6 +3,7 @@
 #include <atomic>
 #include <set>
 
+#include "core/common/error_text.h"
 #include "core/common/safe_assert.h"
 
 namespace Common {
@@ -39,7 +40,7 @@ bool TraceError(int32_t level, const Error& error) {
 }
 
 void TraceText(int32_t level, const String& text) {
-    Logging_GetTracer()->WriteText(nullptr, level, 0, 0, text.c_str());
+    Logging_GetTracer()->WriteText(nullptr, level, 0, 0, Indent(text).c_str());
 }
 
 void RegisterTraceLogic(TraceLogic& logic) { Logics().insert(&logic); }
@@ -85,7 +86,7 @@ Bind::~Bind() {
 
 void Bind::WriteText(int32_t level, uint32_t id1, uint32_t id2, const Common::String& text) {
     Logging_GetTracer()->WriteText(nullptr, level, static_cast<uint16_t>(id1),
-                                   static_cast<uint16_t>(id2), text.c_str());
+                                   static_cast<uint16_t>(id2), Common::Indent(text).c_str());
 }
 
 void Bind::WriteError(int32_t level, const Common::Error& error) {

@@ -40,28 +40,40 @@ Descriptor OpenWithoutLinks(const Descriptor& root, const char* path) {
     return folder;
 }
 
-Descriptor OpenInRoot(const Descriptor& root, const char* path) {
+// Nothing, with errno set, when it can't be opened.
+Descriptor FindFolder(const std::string& root, const char* path) {
+    const Descriptor top(open(root.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (!top) return Descriptor();
     open_how how = {};
     how.flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
     how.resolve = RESOLVE_IN_ROOT | RESOLVE_NO_MAGICLINKS;
     for (int tries = 0; tries < 100; ++tries) {
-        const long opened = syscall(SYS_openat2, root.Get(), path, &how, sizeof how);
+        const long opened = syscall(SYS_openat2, top.Get(), path, &how, sizeof how);
         if (opened >= 0) return Descriptor(static_cast<int>(opened));
-        if (errno == ENOSYS || errno == EPERM) return OpenWithoutLinks(root, path);
+        if (errno == ENOSYS || errno == EPERM) return OpenWithoutLinks(top, path);
         if (errno != EAGAIN && errno != EINTR) break;  // a rename somewhere was in the way
     }
     return Descriptor();
 }
 
-bool IsSame(const struct stat& entry, const RequestFile& request) {
-    return entry.st_dev == request.device && entry.st_ino == request.inode;
+// Not that of the requests, which a customer's link may lead to: each answer there would be the
+// next request. Nothing, with errno set, when there is no other one.
+Descriptor FindAnswersFolder(const std::string& root, const Descriptor& requests) {
+    Descriptor folder = FindFolder(root, kExchangeOutFolder);
+    struct stat in, out;
+    if (folder && fstat(requests.Get(), &in) == 0 && fstat(folder.Get(), &out) == 0 &&
+        in.st_dev == out.st_dev && in.st_ino == out.st_ino) {
+        folder = Descriptor();
+        errno = ELOOP;
+    }
+    return folder;
 }
 
 // Whether the name still stands for the request that was taken.
 bool IsThere(const Descriptor& folder, const std::string& name, const RequestFile& request) {
     struct stat entry;
     return fstatat(folder.Get(), name.c_str(), &entry, AT_SYMLINK_NOFOLLOW) == 0 &&
-           IsSame(entry, request);
+           entry.st_dev == request.device && entry.st_ino == request.inode;
 }
 
 // A file that grows meanwhile is read as far as it was when it was taken.
@@ -97,7 +109,7 @@ void TraceFailure(const Common::ErrorText& text, const std::string& root, const 
 // set.
 std::string WriteTemporaryFile(const Descriptor& folder, const std::string& text) {
     Common::Guid id;
-    if (!id.Generate()) return {};
+    if (!folder || !id.Generate()) return {};
     const std::string name = id.ToString();
     const Descriptor file(openat(folder.Get(), name.c_str(),
                                  O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_NOFOLLOW | O_CLOEXEC,
@@ -113,8 +125,7 @@ std::string WriteTemporaryFile(const Descriptor& folder, const std::string& text
 }  // namespace
 
 Descriptor OpenFolder(const std::string& root, const char* path) {
-    const Descriptor top(open(root.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    Descriptor folder = top ? OpenInRoot(top, path) : Descriptor();
+    Descriptor folder = FindFolder(root, path);
     if (folder) return folder;
     Error error(Messages::CannotOpenExchangeFolder, root, path);
     throw Common::AddPosixError(error, errno);
@@ -149,7 +160,7 @@ void MarkRequestAsBegun(const std::string& root, const std::string& name,
 void WriteAnswer(const std::string& root, const std::string& name, const RequestFile& request,
                  const std::string& answer) {
     const Descriptor requests = OpenFolder(root, kExchangeInFolder);
-    const Descriptor answers = OpenFolder(root, kExchangeOutFolder);
+    const Descriptor answers = FindAnswersFolder(root, requests);
     const std::string temporary = WriteTemporaryFile(answers, answer);
     if (temporary.empty()) TraceFailure(Messages::CannotWriteAnswer, root, name);
 
@@ -162,7 +173,8 @@ void WriteAnswer(const std::string& root, const std::string& name, const Request
     unlinkat(answers.Get(), temporary.c_str(), 0);
 }
 
-std::vector<std::string> ListRequests(const std::string& root, size_t limit, bool delete_old) {
+std::vector<std::string> ListRequests(const std::string& root, size_t limit, bool delete_old,
+                                      const std::stop_token& stop) {
     const Descriptor folder = OpenFolder(root, kExchangeInFolder);
     const int listed = openat(folder.Get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     const std::unique_ptr<DIR, int (*)(DIR*)> entries(listed < 0 ? nullptr : fdopendir(listed),
@@ -173,7 +185,9 @@ std::vector<std::string> ListRequests(const std::string& root, size_t limit, boo
     }
     const time_t now = time(nullptr);
     std::vector<std::string> names;
-    while (const dirent* entry = names.size() < limit ? readdir(entries.get()) : nullptr) {
+    while (!stop.stop_requested() && (names.size() < limit || delete_old)) {
+        const dirent* const entry = readdir(entries.get());
+        if (!entry) break;
         struct stat status;
         if (fstatat(folder.Get(), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0 ||
             S_ISDIR(status.st_mode))
@@ -182,7 +196,7 @@ std::vector<std::string> ListRequests(const std::string& root, size_t limit, boo
             TraceErrorAtLevel4(
                 Error(Messages::RequestTooOld, entry->d_name, now - status.st_mtime));
             unlinkat(folder.Get(), entry->d_name, 0);
-        } else if (status.st_mtime != kBegun) {
+        } else if (status.st_mtime != kBegun && names.size() < limit) {
             names.push_back(entry->d_name);
         }
     }

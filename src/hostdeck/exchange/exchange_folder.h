@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -33,13 +34,14 @@ std::optional<RequestFile> TakeRequest(const std::string& root, const std::strin
 void MarkRequestAsBegun(const std::string& root, const std::string& name,
                         const RequestFile& request);
 
-// Puts the answer beside the request, whole or not at all, and deletes the request. One of the same
-// name that has come meanwhile stays.
+// Puts the answer beside the request, whole or not at all, and deletes the request in any case. One
+// of the same name that has come meanwhile stays.
 void WriteAnswer(const std::string& root, const std::string& name, const RequestFile& request,
                  const std::string& answer);
 
-// The names of up to `limit` requests that have not begun. With `delete_old`, those that were
+// The names of up to `limit` requests that have not begun. With `delete_old`, all those that were
 // written more than two minutes ago are deleted instead: nobody waits for their answers any more.
-std::vector<std::string> ListRequests(const std::string& root, size_t limit, bool delete_old);
+std::vector<std::string> ListRequests(const std::string& root, size_t limit, bool delete_old,
+                                      const std::stop_token& stop = {});
 
 }  // namespace VizOdiziv::Hostdeck

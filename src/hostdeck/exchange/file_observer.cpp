@@ -29,14 +29,6 @@ std::set<std::string> ParseContainerRoots(const std::string& output) {
 
 }  // namespace
 
-void ScanFolder(const std::string& root, RequestList& requests, bool delete_old) {
-    Common::TraceExceptionOf([&] {
-        // One more than there is room for, so that the list knows that there are others.
-        for (const std::string& name : ListRequests(root, RequestList::kCapacity + 1, delete_old))
-            requests.Add(root, name);
-    });
-}
-
 FileObserver::FileObserver(bool has_containers, RequestList& requests)
     : has_containers_(has_containers),
       requests_(requests),
@@ -67,7 +59,8 @@ void FileObserver::Watch(const std::string& root) {
     int watch = -1;
     try {
         const Common::Descriptor folder = OpenFolder(root, kExchangeInFolder);
-        watch = inotify_add_watch(events_.Get(), PathOf(folder).c_str(), IN_MOVED_TO);
+        // Where there is a watch already, a mask that replaced its own would lose what comes now.
+        watch = inotify_add_watch(events_.Get(), PathOf(folder).c_str(), IN_MOVED_TO | IN_MASK_ADD);
     } catch (const Error&) {
         Forget(root);
         if (has_containers_) return;  // a container without a panel
@@ -83,7 +76,7 @@ void FileObserver::Watch(const std::string& root) {
     watches_[root] = watch;
     roots_[watch] = root;
     TraceTextAtLevel2(u"FileObserver::AppendFolder: folder '{0}' successfully added", root);
-    ScanFolder(root, requests_, true);
+    requests_.Add({root, "", RequestKind::FirstScan});
 }
 
 void FileObserver::Forget(const std::string& root) {
@@ -106,12 +99,12 @@ void FileObserver::ReadEvents() {
 
 void FileObserver::HandleEvent(const inotify_event& event) {
     if (event.mask & IN_Q_OVERFLOW)  // events were lost
-        for (const auto& [root, watch] : watches_) ScanFolder(root, requests_);
+        for (const auto& [root, watch] : watches_) requests_.Add({root, "", RequestKind::Scan});
     const auto root = roots_.find(event.wd);
     if (root == roots_.end()) return;  // of a folder that is watched no more
     if (event.mask & (IN_UNMOUNT | IN_IGNORED)) return Forget(std::string(root->second));
     if (event.mask & IN_MOVED_TO && !(event.mask & IN_ISDIR) && event.len > 0)
-        requests_.Add(root->second, event.name);
+        requests_.Add({root->second, event.name});
 }
 
 }  // namespace VizOdiziv::Hostdeck

@@ -9,10 +9,6 @@
 
 namespace VizOdiziv::Hostdeck {
 
-// Adds the requests of a folder to the list; with `delete_old`, without those that are too old to
-// be answered. A failure is traced.
-void ScanFolder(const std::string& root, RequestList& requests, bool delete_old = false);
-
 // Watches the exchange folders, the machine's own or those of all its containers, and lists the
 // requests that are moved into them. One thread uses it. A folder that fails is traced, and the
 // others go on.
@@ -21,8 +17,8 @@ public:
     // Throws when the kernel gives no more observers.
     FileObserver(bool has_containers, RequestList& requests);
 
-    // Follows containers that came or went, and folders that were replaced. Lists what is in the
-    // new ones: the kernel tells only of what comes.
+    // Follows containers that came or went, and folders that were replaced. New ones are to be
+    // scanned: the kernel tells only of what comes.
     void Update();
 
     int GetDescriptor() const { return events_.Get(); }  // readable when something has come

@@ -17,8 +17,6 @@ Json::Value NullIf(bool is_unknown, const Json::Value& value) {
     return is_unknown ? Json::Value() : value;
 }
 
-}  // namespace
-
 Method MethodIdFromName(const std::string& name) {
     static const std::map<std::string, Method> methods{
         {"getRecoveryPoints", Method::GetRecoveryPoints},
@@ -45,6 +43,8 @@ Method MethodIdFromName(const std::string& name) {
     const auto found = methods.find(name);
     return found == methods.end() ? Method::None : found->second;
 }
+
+}  // namespace
 
 JsonRpcRequest::JsonRpcRequest(std::span<const char> text) : result_(Parse(text)) {}
 

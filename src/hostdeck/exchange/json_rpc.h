@@ -38,8 +38,6 @@ enum class Method : uint32_t {
     EditBackupPlan,
 };
 
-Method MethodIdFromName(const std::string& name);  // to the letter
-
 class JsonRpcRequest {
 public:
     // Parses and checks a request; what is wrong with it is its result. An id or a method of a type

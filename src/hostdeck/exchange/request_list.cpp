@@ -1,63 +1,73 @@
 #include "hostdeck/exchange/request_list.h"
 
-#include <utility>
+#include <algorithm>
 
 namespace VizOdiziv::Hostdeck {
-namespace {
 
-size_t GetWorkers(const std::string& root) { return root == "/" ? 5 : 2; }
-
-}  // namespace
-
-void RequestList::Add(const std::string& root, const std::string& name) {
+void RequestList::Add(const Request& request) {
     const std::lock_guard lock(mutex_);
-    Folder& folder = folders_[root];
-    if (const auto busy = folder.at_work.find(name); busy != folder.at_work.end())
-        busy->second = true;
-    else if (folder.waiting.size() >= kCapacity)
-        folder.has_forgotten = true;
+    Folder& folder = folders_[request.root];
+    if (const auto busy = folder.at_work.find(request.name); busy != folder.at_work.end())
+        busy->second.next = request.kind;
+    else
+        Append(folder, request.name, request.kind);
+}
+
+void RequestList::Append(Folder& folder, const std::string& name, RequestKind kind) {
+    if (!name.empty() && folder.waiting_names.size() >= kCapacity)
+        Append(folder, "", RequestKind::Scan);
     else if (folder.waiting_names.insert(name).second)
-        folder.waiting.push_back(name);
+        folder.waiting[kind].push_back(name);
 }
 
 std::optional<Request> RequestList::Take() {
     const std::lock_guard lock(mutex_);
-    if (is_closed_) return std::nullopt;
+    if (closed_.stop_requested()) return std::nullopt;
     auto next = folders_.upper_bound(last_root_);
     for (size_t left = folders_.size(); left > 0; --left, ++next) {
         if (next == folders_.end()) next = folders_.begin();
         auto& [root, folder] = *next;
-        if (folder.waiting.empty() || folder.at_work.size() >= GetWorkers(root)) continue;
-        Request request{root, std::move(folder.waiting.front())};
-        folder.waiting.pop_front();
-        folder.waiting_names.erase(request.name);
-        folder.at_work.emplace(request.name, false);
-        last_root_ = root;
-        return request;
+        for (auto& [kind, names] : folder.waiting) {
+            if (names.empty() || !HasWorker(root, folder, kind)) continue;
+            const Request request{root, names.front(), kind};
+            names.pop_front();
+            folder.waiting_names.erase(request.name);
+            folder.at_work[request.name] = {kind, {}};
+            last_root_ = root;
+            return request;
+        }
     }
     return std::nullopt;
 }
 
-void RequestList::Finish(const Request& request) {
+bool RequestList::HasWorker(const std::string& root, const Folder& folder, RequestKind kind) {
+    using enum RequestKind;
+    const auto count = [&](RequestKind counted) {
+        return std::ranges::count(folder.at_work, counted,
+                                  [](const auto& entry) { return entry.second.kind; });
+    };
+    const int workers = root == "/" ? 5 : 2;
+    switch (kind) {
+        case Quick:
+            return count(Quick) < workers;
+        case Slow:
+            return count(Slow) + count(Mount) < workers;
+        case Mount:
+            return count(Mount) == 0 && count(Slow) < workers;
+        default:  // with room for what a scan finds, or it would be in vain
+            return folder.waiting_names.size() <= kCapacity / 2 && !folder.at_work.contains("");
+    }
+}
+
+void RequestList::Finish(const Request& request, RequestKind kind) {
     const std::lock_guard lock(mutex_);
     Folder& folder = folders_[request.root];
-    const auto done = folder.at_work.extract(request.name);
-    if (done.mapped() && folder.waiting_names.insert(request.name).second)
-        folder.waiting.push_back(request.name);
-    if (folder.waiting.empty() && folder.at_work.empty() && !folder.has_forgotten)
-        folders_.erase(request.root);
-}
-
-std::optional<std::string> RequestList::TakeRootToScan() {
-    const std::lock_guard lock(mutex_);
-    for (auto& [root, folder] : folders_)
-        if (folder.waiting.empty() && std::exchange(folder.has_forgotten, false)) return root;
-    return std::nullopt;
-}
-
-void RequestList::Close() {
-    const std::lock_guard lock(mutex_);
-    is_closed_ = true;
+    const AtWork done = folder.at_work.extract(request.name).mapped();
+    if (kind != request.kind)
+        Append(folder, request.name, kind);
+    else if (done.next)
+        Append(folder, request.name, *done.next);
+    if (folder.waiting_names.empty() && folder.at_work.empty()) folders_.erase(request.root);
 }
 
 }  // namespace VizOdiziv::Hostdeck

@@ -1,6 +1,7 @@
 #include "hostdeck/exchange/request_task.h"
 
 #include <algorithm>
+#include <map>
 #include <sstream>
 
 #include "core/common/exception.h"
@@ -19,11 +20,14 @@ using Common::TraceTextAtLevel1;
 
 namespace {
 
+using enum RequestKind;
+
 // What a method is carried out by.
 struct Entry {
     Method method;
     const char16_t* name;  // in traces
     HostdeckHandler::Operation HostdeckHandler::*operation;
+    RequestKind kind;
     const char16_t* forbidden = nullptr;  // what containers are told, which may not ask
     bool is_unrepeatable = false;         // must not be carried out twice
 };
@@ -31,33 +35,34 @@ struct Entry {
 constexpr bool kUnrepeatable = true;
 
 constexpr Entry kEntries[] = {
-    {Method::GetRecoveryPoints, u"OnGetRecoveryPoints", &HostdeckHandler::GetRecoveryPoints},
-    {Method::Mount, u"OnMount", &HostdeckHandler::Mount},
-    {Method::Unmount, u"OnUMount", &HostdeckHandler::UMount},
-    {Method::UnmountAll, u"OnUMountAll", &HostdeckHandler::UmountAll},
-    {Method::GetBackupInfo, u"OnGetBackupInfo", &HostdeckHandler::GetBackupInfo},
-    {Method::RecoverMachine, u"OnRecoverMachine", &HostdeckHandler::Recover, nullptr,
+    {Method::GetRecoveryPoints, u"OnGetRecoveryPoints", &HostdeckHandler::GetRecoveryPoints, Slow},
+    {Method::Mount, u"OnMount", &HostdeckHandler::Mount, Mount},
+    {Method::Unmount, u"OnUMount", &HostdeckHandler::UMount, Mount},
+    {Method::UnmountAll, u"OnUMountAll", &HostdeckHandler::UmountAll, Mount},
+    {Method::GetBackupInfo, u"OnGetBackupInfo", &HostdeckHandler::GetBackupInfo, Slow},
+    {Method::RecoverMachine, u"OnRecoverMachine", &HostdeckHandler::Recover, Slow, nullptr,
      kUnrepeatable},
-    {Method::RunBackup, u"OnRunBackup", &HostdeckHandler::RunBackup, nullptr, kUnrepeatable},
-    {Method::GetPermissions, u"OnGetPermissions", &HostdeckHandler::GetPermissions},
-    {Method::ConfigureBackup, u"OnConfigureBackup", &HostdeckHandler::ConfigureBackup, nullptr,
-     kUnrepeatable},
-    {Method::ConfigureAAVBPlan, u"OnConfigureAAVBPlan", &HostdeckHandler::ConfigureBackup, nullptr,
-     kUnrepeatable},
+    {Method::RunBackup, u"OnRunBackup", &HostdeckHandler::RunBackup, Slow, nullptr, kUnrepeatable},
+    {Method::GetPermissions, u"OnGetPermissions", &HostdeckHandler::GetPermissions, Quick},
+    {Method::ConfigureBackup, u"OnConfigureBackup", &HostdeckHandler::ConfigureBackup, Slow,
+     nullptr, kUnrepeatable},
+    {Method::ConfigureAAVBPlan, u"OnConfigureAAVBPlan", &HostdeckHandler::ConfigureBackup, Slow,
+     nullptr, kUnrepeatable},
     {Method::GetCloudArchivesTotalSize, u"OnGetCloudArchivesTotalSize",
-     &HostdeckHandler::GetCloudArchivesTotalSize},
-    {Method::GetBackupPlanInfo, u"OnGetBackupPlanInfo", &HostdeckHandler::GetBackupPlanInfo},
-    {Method::GetBackupProgress, u"OnGetBackupProgress", &HostdeckHandler::GetBackupProgress},
+     &HostdeckHandler::GetCloudArchivesTotalSize, Quick},
+    {Method::GetBackupPlanInfo, u"OnGetBackupPlanInfo", &HostdeckHandler::GetBackupPlanInfo, Slow},
+    {Method::GetBackupProgress, u"OnGetBackupProgress", &HostdeckHandler::GetBackupProgress, Slow},
     {Method::GetBackupConsoleSsoUrl, u"OnGetBackupConsoleSsoUrl",
-     &HostdeckHandler::GetBackupConsoleSsoUrl, u"GETBACKUPCONSOLESSOURL forbidden for containers"},
-    {Method::GetCloudGroupInfo, u"OnGetCloudGroupInfo", &HostdeckHandler::GetCloudGroupInfo,
+     &HostdeckHandler::GetBackupConsoleSsoUrl, Slow,
+     u"GETBACKUPCONSOLESSOURL forbidden for containers"},
+    {Method::GetCloudGroupInfo, u"OnGetCloudGroupInfo", &HostdeckHandler::GetCloudGroupInfo, Slow,
      u"GETCLOUDGROUPINFO forbidden for containers"},
-    {Method::GetCloudUserInfo, u"OnGetCloudUserInfo", &HostdeckHandler::GetCloudUserInfo,
+    {Method::GetCloudUserInfo, u"OnGetCloudUserInfo", &HostdeckHandler::GetCloudUserInfo, Slow,
      u"GETCLOUDUSERINFO forbidden for containers"},
-    {Method::SetCloudUserInfo, u"OnSetCloudUserInfo", &HostdeckHandler::SetCloudUserInfo,
+    {Method::SetCloudUserInfo, u"OnSetCloudUserInfo", &HostdeckHandler::SetCloudUserInfo, Slow,
      u"SETCLOUDUSERINFO forbidden for containers", kUnrepeatable},
-    {Method::GetPanelMetaData, u"OnGetPanelMetaData", &HostdeckHandler::GetPanelMetaData},
-    {Method::EditBackupPlan, u"OnEditBackupPlan", &HostdeckHandler::EditBackupPlan, nullptr,
+    {Method::GetPanelMetaData, u"OnGetPanelMetaData", &HostdeckHandler::GetPanelMetaData, Slow},
+    {Method::EditBackupPlan, u"OnEditBackupPlan", &HostdeckHandler::EditBackupPlan, Slow, nullptr,
      kUnrepeatable},
 };
 
@@ -75,6 +80,21 @@ JsonRpcRequest ParseRequest(const Request& waiting, const RequestFile& file) {
         MarkRequestAsBegun(waiting.root, waiting.name, file);
         throw;
     }
+}
+
+// The containers of "prlctl list -o envid,uuid": their UUIDs by their ids.
+std::map<std::string, std::string> ParseContainerUuids(const std::string& output) {
+    std::map<std::string, std::string> uuids;
+    std::istringstream lines(output);
+    std::string line;
+    std::getline(lines, line);  // the header
+    while (std::getline(lines, line)) {
+        const size_t open = line.find('{'), close = line.find('}', open);
+        std::string container;
+        std::istringstream(line) >> container;
+        if (close != line.npos) uuids.emplace(container, line.substr(open + 1, close - open - 1));
+    }
+    return uuids;
 }
 
 // The machine or container that the root belongs to.
@@ -134,36 +154,28 @@ void ExecuteSafely(const Entry& entry, HostdeckHandler& handler, const JsonRpcRe
 
 }  // namespace
 
-std::map<std::string, std::string> ParseContainerUuids(const std::string& output) {
-    std::map<std::string, std::string> uuids;
-    std::istringstream lines(output);
-    std::string line;
-    std::getline(lines, line);  // the header
-    while (std::getline(lines, line)) {
-        const size_t open = line.find('{'), close = line.find('}', open);
-        std::string container;
-        std::istringstream(line) >> container;
-        if (close != line.npos) uuids.emplace(container, line.substr(open + 1, close - open - 1));
-    }
-    return uuids;
-}
-
-void ExecuteRequest(const Request& waiting, HostdeckHandler& handler) {
-    const auto& [root, name] = waiting;
+RequestKind ExecuteRequest(const Request& waiting, HostdeckHandler& handler) {
+    const auto& [root, name, kind] = waiting;
     const std::optional<RequestFile> file = TakeRequest(root, name);
-    if (!file) return;
+    if (!file) return kind;
 
     const JsonRpcRequest request = ParseRequest(waiting, *file);
+    const bool is_valid = request.GetResult().IsOk();
+    const auto entry = std::ranges::find(kEntries, request.GetMethod(), &Entry::method);
+    const bool has_operation = is_valid && entry != std::end(kEntries);
+    const bool is_refused = has_operation && entry->forbidden && root != "/";
+    const RequestKind found = has_operation && !is_refused ? entry->kind : Quick;
+    if (found != kind) return found;
+
     JsonRpcResponse response(request);
-    if (request.GetResult().IsOk()) {
+    if (is_valid) {
         HostdeckResource resource;
         const HostdeckError result = FindResource(root, resource);
         TraceTextAtLevel1(u"Hostdeck: HostdeckTask::StateExec: request '{0}'",
                           request.GetTraceText());
-        const auto entry = std::ranges::find(kEntries, request.GetMethod(), &Entry::method);
         if (result.HasError()) {
             response.SetError(result);
-        } else if (entry == std::end(kEntries)) {
+        } else if (!has_operation) {
             response.SetInstanceId(resource.InstanceId);  // all that getInstanceInfo asks for
         } else {
             if (entry->is_unrepeatable) MarkRequestAsBegun(root, name, *file);
@@ -174,9 +186,10 @@ void ExecuteRequest(const Request& waiting, HostdeckHandler& handler) {
         const Common::String shown = error.Code == kParseError
                                          ? Common::Utf16FromUtf8(request.GetTraceText())
                                          : error.Message;
-        TraceErrorAtLevel4(Error(Common::ErrorCode(0x02BF0005), shown));
+        TraceErrorAtLevel4(Error(Messages::RequestFailed, shown));
     }
     WriteAnswer(root, name, *file, response.Serialize());
+    return kind;
 }
 
 }  // namespace VizOdiziv::Hostdeck

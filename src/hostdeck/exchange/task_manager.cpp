@@ -5,6 +5,7 @@
 
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
+#include "hostdeck/exchange/exchange_folder.h"
 #include "hostdeck/exchange/messages.h"
 #include "hostdeck/exchange/request_task.h"
 #include "hostdeck/settings.h"
@@ -16,13 +17,13 @@ using Common::TraceErrorAtLevel4;
 
 namespace {
 
-constexpr uint32_t kWorkers = 5;
-constexpr int kTurn = 10'000;           // milliseconds, unless something comes
-constexpr uint32_t kUpdatePeriod = 60;  // turns
+constexpr uint32_t kMostWorkers = 1000;  // more than all containers together keep busy
+constexpr int kTurn = 10'000;            // milliseconds, unless something comes
+constexpr uint32_t kUpdatePeriod = 60;   // turns
 
 Concurrency::SimpleTaskWorkflowSettings GetWorkflowSettings() {
     Concurrency::SimpleTaskWorkflowSettings settings;
-    settings.WorkersCount = kWorkers;
+    settings.WorkersCount = kMostWorkers;
     return settings;
 }
 
@@ -30,12 +31,17 @@ Concurrency::SimpleTaskWorkflowSettings GetWorkflowSettings() {
 
 class TaskManager::Worker final : public Concurrency::Task {
 public:
-    explicit Worker(TaskManager& manager) : manager_(manager) {}
+    Worker(TaskManager& manager, Request request)
+        : manager_(manager), request_(std::move(request)) {}
 
 private:
-    void DoExecute() override { manager_.Work(); }
+    void DoExecute() override {
+        manager_.requests_.Finish(request_, manager_.Execute(request_));
+        manager_.HireWorkers();
+    }
 
     TaskManager& manager_;
+    const Request request_;
 };
 
 TaskManager::TaskManager(HostdeckHandler& handler)
@@ -91,26 +97,29 @@ void TaskManager::Run() {
     }
 }
 
-// A worker that has not begun will find what has just been listed.
 void TaskManager::HireWorkers() {
-    for (; hired_ < kWorkers; ++hired_) workflow_.ForcePushTask(std::make_shared<Worker>(*this), 0);
+    while (auto request = requests_.Take())
+        workflow_.ForcePushTask(std::make_shared<Worker>(*this, std::move(*request)), 1);
 }
 
-void TaskManager::Work() {
-    --hired_;
-    for (;;) {
-        while (const auto request = requests_.Take()) {
-            try {
-                ExecuteRequest(*request, handler_);
-            } catch (...) {
-                TraceErrorAtLevel4(Common::ConvertAnyExceptionToError());
-            }
-            requests_.Finish(*request);
-        }
-        const auto root = requests_.TakeRootToScan();
-        if (!root) return;
-        ScanFolder(*root, requests_);
+// Gives the kind that the request turned out to be.
+RequestKind TaskManager::Execute(const Request& request) {
+    try {
+        if (!request.name.empty()) return ExecuteRequest(request, handler_);
+        Scan(request);
+    } catch (...) {
+        TraceErrorAtLevel4(Common::ConvertAnyExceptionToError());
     }
+    return request.kind;
+}
+
+void TaskManager::Scan(const Request& folder) {
+    const bool is_first = folder.kind == RequestKind::FirstScan;
+    const auto names =
+        ListRequests(folder.root, RequestList::kCapacity, is_first, requests_.GetStopToken());
+    for (const std::string& name : names) requests_.Add({folder.root, name});
+    if (names.size() == RequestList::kCapacity)  // there may be more
+        requests_.Add({folder.root, "", RequestKind::Scan});
 }
 
 }  // namespace VizOdiziv::Hostdeck

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <atomic>
-
 #include "core/threads/thread.h"
 #include "hostdeck/exchange/file_observer.h"
 #include "hostdeck/exchange/handler.h"
@@ -9,7 +7,7 @@
 
 namespace VizOdiziv::Hostdeck {
 
-// Takes in the requests of panels: a thread watches their folders, five workers carry them out.
+// Takes in the requests of panels: a thread watches their folders, workers carry them out.
 class TaskManager {
 public:
     explicit TaskManager(HostdeckHandler& handler);
@@ -27,14 +25,14 @@ private:
 
     void Run();
     void HireWorkers();
-    void Work();
+    RequestKind Execute(const Request& request);
+    void Scan(const Request& folder);
 
     HostdeckHandler& handler_;
     RequestList requests_;
     std::unique_ptr<FileObserver> observer_;
     const Common::Descriptor stop_;  // readable when the thread is to end
     std::unique_ptr<Common::Thread> thread_;
-    std::atomic<uint32_t> hired_ = 0;           // workers that have not begun
     Concurrency::SimpleTaskWorkflow workflow_;  // ends first: its tasks use the others
 };
 

@@ -1,8 +1,8 @@
 #include "core/common/tracing.h"
 #include "hostdeck/addon.h"
-#include "hostdeck/json.h"
 #include "hostdeck/messages.h"
 #include "hostdeck/requests/messages.h"
+#include "hostdeck/server/messages.h"
 
 // Switching backups on and off. The management server holds the plans; which one is a resource's is
 // found anew each time.
@@ -15,7 +15,7 @@ using Common::TraceTextAtLevel2;
 void HostdeckAddon::ConfigureBackup(const JsonRpcRequest& request, const HostdeckResource& resource,
                                     JsonRpcResponse& response) {
     const Json::Value& parameters = request.GetParams();
-    const std::string panel = ToText(GetPanelType(parameters));
+    const std::string panel = GetPanelType(parameters);
     const bool is_enabled = GetIsEnabled(parameters);
     TraceTextAtLevel1(
         u"Hostdeck: ConfigureBackup resource={0} enabled={1} applicaiton={2} requestId={3}",
@@ -52,22 +52,31 @@ HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,
         return CreatePlan(resource, plan);
     }
     if (plan_id.empty()) return {kInternalError, Format(Messages::IncorrectPlan)};
-    if (catalogue_.IsResourceInPlan(resource, plan_id)) {
+
+    // What a plan does for others is not for those who join it to change. The machine may: it is
+    // the one that shares its plan with containers.
+    PlanUse use;
+    const auto read = transport_.GetPlanUse(resource, plan_id, plan.Plan, use);
+    if (read.HasError()) return read;
+    if (use.HasResource) {
         TraceTextAtLevel2(u"Hostdeck: backup plan '{0}' already applied to the resource '{1}'",
                           plan_id, key);
-        return ChangePlan(plan_id, plan);
+        if (!use.HasOthers || !resource.IsContainer) return ChangePlan(plan_id, plan);
+        return use.IsAsWanted ? HostdeckError()
+                              : HostdeckError(kPlanNotEdited, Format(Messages::PlanShared));
     }
-    const auto added = transport_.AddResources(resource, plan_id);
-    if (added.Code == kInvalidParams) {
-        TraceTextAtLevel2(
-            u"Hostdeck: backup plan '{0}' already applied to the resource '{1}'. Create a plan",
-            plan_id, key);
-        BackupPlanRequest second = plan;
-        second.AppendNameSuffix(
-            Common::Utf8FromUtf16(GetAgentConfiguration(components_).Authentication().UserName));
-        return CreatePlan(resource, second);
+    if (!use.HasOthers || use.IsAsWanted) {
+        const auto added = transport_.AddResources(resource, plan_id);
+        if (added.IsOk() && !use.HasOthers) return ChangePlan(plan_id, plan);
+        if (added.Code != kInvalidParams) return added;
     }
-    return added.HasError() ? added : ChangePlan(plan_id, plan);
+    TraceTextAtLevel2(
+        u"Hostdeck: backup plan '{0}' already applied to the resource '{1}'. Create a plan",
+        plan_id, key);
+    BackupPlanRequest second = plan;
+    second.AppendNameSuffix(
+        Common::Utf8FromUtf16(GetAgentConfiguration(components_).Authentication().UserName));
+    return CreatePlan(resource, second);
 }
 
 HostdeckError HostdeckAddon::DisableBackup(const HostdeckResource& resource) {
@@ -118,7 +127,7 @@ void HostdeckAddon::EditBackupPlan(const JsonRpcRequest& request, const Hostdeck
                                    JsonRpcResponse& response) {
     const Json::Value& parameters = request.GetParams();
     const BackupPlanRequest plan{.Plan = GetPlan(parameters),
-                                 .PanelType = ToText(GetPanelType(parameters))};
+                                 .PanelType = GetPanelType(parameters)};
     const auto refusal = CheckCommands(resource, plan.Plan);
     response.SetError(refusal.HasError() ? refusal
                                          : transport_.EditBackupPlan(

@@ -14,7 +14,7 @@ namespace {
 
 // The management server or the catalogue did not give what a request needs.
 void TraceFailure(int32_t level, const Common::String& message) {
-    TraceError(level, Error(Common::ErrorCode(0x02BF000C), message));
+    TraceError(level, Error(Messages::StateUnknown, message));
 }
 
 }  // namespace

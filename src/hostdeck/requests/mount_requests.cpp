@@ -30,7 +30,7 @@ void HostdeckAddon::Mount(const JsonRpcRequest& request, const HostdeckResource&
         password = Common::Utf16FromUtf8(options.Password);
     }
 
-    const Mounts::Hold hold(mounts_, resource.Name);
+    const std::lock_guard lock(mounts_.GetMutex(resource.Name));
     const auto folders = mounts_.GetMountedFoldersForPit(resource.Name, point);
     if (!folders.empty()) {
         TraceTextAtLevel2(u"Hostdeck: founded {0} mount folders", folders.size());

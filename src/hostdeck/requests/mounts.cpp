@@ -37,6 +37,7 @@ namespace {
 constexpr char kDataFolder[] = "/var/lib/Quorvan/AgentCommData";
 constexpr char kOptionsFile[] = "mount_params_";
 constexpr auto kLongestMount = 1800s;
+constexpr uint64_t kWrongPassword = 0x029B1396, kNoAccess = 0x00040014;  // errors of the tool
 
 // As one word of a shell line.
 std::string Quote(const std::string& text) {
@@ -172,69 +173,40 @@ HostdeckError ParseMountToolError(const std::string& output) {
             TraceTextAtLevel1(u"Hostdeck: Error code {0} is not a number", number);
             continue;
         }
-        constexpr int32_t kPasswordWrong = -32012, kAccessDenied = -32009;
-        error = HostdeckError(code == 0x029B1396   ? kPasswordWrong
-                              : code == 0x00040014 ? kAccessDenied
-                                                   : kInternalError,
+        error = HostdeckError(code == kWrongPassword ? kPasswordWrong
+                              : code == kNoAccess    ? kAccessDenied
+                                                     : kInternalError,
                               Common::Trim(text.substr(colon + 1)));
     }
     return error;
 }
 
-Mounts::Hold::Hold(Mounts& mounts, const std::string& container)
-    : mounts_(mounts), container_(container) {
-    std::unique_lock lock(mounts_.mutex_);
-    auto& waiting = mounts_.waiting_;
-    const auto turn = waiting.emplace(mounts_.next_turn_++, false).first;
-    mounts_.changed_.wait(lock, [&] {
-        return !mounts_.is_purging_ && !mounts_.mounting_.contains(container_) &&
-               std::none_of(waiting.begin(), turn, [](const auto& other) { return other.second; });
-    });
-    waiting.erase(turn);
-    mounts_.changed_.notify_all();
-    mounts_.ThrowIfStopped();
-    mounts_.mounting_.insert(container_);
-}
-
-Mounts::Hold::~Hold() {
-    const std::lock_guard lock(mounts_.mutex_);
-    mounts_.mounting_.erase(container_);
-    mounts_.changed_.notify_all();
+std::timed_mutex& Mounts::GetMutex(const std::string& container) {
+    const std::lock_guard lock(mutex_);
+    return mutexes_[container];
 }
 
 void Mounts::ThrowIfStopped() {
     if (stop_.Wait(0)) throw HostdeckError(kInternalError, Format(Messages::AddonExits));
 }
 
-void Mounts::Purge(const std::string& container, const std::string& what,
-                   const Common::ErrorText& failure) {
-    {
-        std::unique_lock lock(mutex_);
-        const auto turn = waiting_.emplace(next_turn_++, true).first;
-        changed_.wait(
-            lock, [&] { return !is_purging_ && mounting_.empty() && turn == waiting_.begin(); });
-        waiting_.erase(turn);
-        is_purging_ = true;
-    }
-    const std::shared_ptr<void> end(nullptr, [&](void*) {
-        const std::lock_guard lock(mutex_);
-        is_purging_ = false;
-        changed_.notify_all();
-    });
-    RunScript("--purge --cont_id " + Quote(container) + what, failure);
-}
-
 void Mounts::PurgeByPit(int64_t point, const std::string& container) {
-    Purge(container, " --pit " + std::to_string(point), Messages::CannotUnmount);
-}
-
-void Mounts::PurgeByTimeout(uint32_t seconds, const std::string& container) {
-    TraceTextAtLevel1(u"Check for unmount");
-    Purge(container, " --timeout " + std::to_string(seconds), Messages::CannotExecute);
+    const std::lock_guard lock(GetMutex(container));
+    RunScript("--purge --cont_id " + Quote(container) + " --pit " + std::to_string(point),
+              Messages::CannotUnmount);
 }
 
 void Mounts::PurgeAllDevices(const std::string& container) {
-    Purge(container, "", Messages::CannotExecute);
+    const std::lock_guard lock(GetMutex(container));
+    RunScript("--purge --cont_id " + Quote(container));
+}
+
+bool Mounts::PurgeByTimeout(uint32_t seconds, const std::string& container) {
+    const std::unique_lock lock(GetMutex(container), 1s);
+    if (!lock) return false;
+    TraceTextAtLevel1(u"Check for unmount");
+    RunScript("--purge --cont_id " + Quote(container) + " --timeout " + std::to_string(seconds));
+    return true;
 }
 
 std::vector<std::string> Mounts::GetMountedFoldersForPit(const std::string& container,
@@ -248,6 +220,7 @@ std::vector<std::string> Mounts::MountSlice(const std::string& container, const 
     for (const auto& [option, value] : options)
         if (value.find_first_of(std::string_view("\n\0", 2)) != value.npos)
             throw Error(Messages::MountOptionForbidden, option);
+    ThrowIfStopped();
     RunScriptAnyway("--cleanup --cont_id " + Quote(container));
 
     const OptionsFile file(options);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <condition_variable>
 #include <map>
 #include <mutex>
 #include <set>
@@ -31,29 +30,20 @@ public:
     // The tool is ended when the event is set.
     explicit Mounts(Common::Event& stop) : stop_(stop) {}
 
-    // Mounts of one container wait for one another, and all for a purge that came before. Held
-    // from the question whether a point is mounted to the end of its mounting. Once the event is
-    // set there is none: its constructor throws HostdeckError.
-    class Hold {
-    public:
-        Hold(Mounts& mounts, const std::string& container);
-        ~Hold();
-        Hold(const Hold&) = delete;
-        Hold& operator=(const Hold&) = delete;
+    // Of the container, whose mounts clean up under one another. Whoever mounts holds it from the
+    // question whether the point is mounted to the end; the purges take it themselves.
+    std::timed_mutex& GetMutex(const std::string& container);
 
-    private:
-        Mounts& mounts_;
-        const std::string container_;
-    };
-
-    // They throw 0x02BF000D when the script fails, the purges after all mounts that run.
+    // They throw CannotExecute or CannotUnmount when the script fails.
     void PurgeByPit(int64_t point, const std::string& container);
-    void PurgeByTimeout(uint32_t seconds, const std::string& container);
     void PurgeAllDevices(const std::string& container);
     std::vector<std::string> GetMountedFoldersForPit(const std::string& container, int64_t point);
 
-    // Mounts what the options say, under a Hold, and gives the folders. They reach the tool in a
-    // file that nobody else can read. Throws HostdeckError with the tool's error.
+    // The same, but gives up after a second, with false: a mount may take half an hour.
+    bool PurgeByTimeout(uint32_t seconds, const std::string& container);
+
+    // Mounts what the options say and gives the folders. They reach the tool in a file that nobody
+    // else can read. Throws HostdeckError with the tool's error, or once the event is set.
     using Options = std::vector<std::pair<std::string, std::string>>;
     std::vector<std::string> MountSlice(const std::string& container, const Options& options);
 
@@ -62,16 +52,10 @@ public:
 
 private:
     void ThrowIfStopped();
-    void Purge(const std::string& container, const std::string& what,
-               const Common::ErrorText& failure);
 
     Common::Event& stop_;
-    std::mutex mutex_;
-    std::condition_variable changed_;
-    std::set<std::string> mounting_;    // containers
-    std::map<uint64_t, bool> waiting_;  // by their turns; true for purges
-    uint64_t next_turn_ = 0;
-    bool is_purging_ = false;
+    std::mutex mutex_;  // guards the map alone
+    std::map<std::string, std::timed_mutex> mutexes_;
 };
 
 }  // namespace VizOdiziv::Hostdeck

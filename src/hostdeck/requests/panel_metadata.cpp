@@ -90,7 +90,7 @@ SliceParams HostdeckAddon::GetSliceParamsFromPit(const HostdeckResource& resourc
     if (!IsKnownLocation(id))
         throw HostdeckError(kSliceNotFound, Error(Messages::SliceUnsupported, shown));
     TraceTextAtLevel1(u"Hostdeck: try to read the slice {0} with creationTime {1}", shown, point);
-    SliceParams params{attributes["SliceUri"].GetValue<String>({}), {}, {}};
+    SliceParams params{GetSliceUri(slice), {}, {}};
     if (IsNetworkPath(id)) params.Credentials = ResolveCredentialsForSlice(resource, id);
     if (attributes[".Archive.Settings.ProtectedByPassword"].GetValue<bool>(false))
         params.Password = LoadArchivePassword(resource);

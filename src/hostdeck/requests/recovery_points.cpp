@@ -34,6 +34,10 @@ void ThrowIfFailed(const HostdeckError& result) {
     if (result.HasError()) throw result;
 }
 
+HostdeckError MakeNotFoundError(const String& uri) {
+    return {kSliceNotFound, Error(Messages::NoSlicesFound, HideSecretsInUris(uri))};
+}
+
 }  // namespace
 
 void HostdeckAddon::GetRecoveryPoints(const JsonRpcRequest&, const HostdeckResource& resource,
@@ -50,7 +54,7 @@ void HostdeckAddon::GetRecoveryPoints(const JsonRpcRequest&, const HostdeckResou
         }
     }
     if (result.HasError()) {
-        TraceErrorAtLevel4(Error(Common::ErrorCode(0x02BF000C), result.Message));
+        TraceErrorAtLevel4(Error(Messages::StateUnknown, result.Message));
         return response.SetError({result.Code, result.Message});
     }
 
@@ -119,26 +123,27 @@ String HostdeckAddon::LoadArchivePassword(const HostdeckResource& resource) {
 
 SliceParams HostdeckAddon::GetSliceParamsFromUri(const HostdeckResource& resource,
                                                  const SliceOptions& options) {
+    SliceParams slice{Utf16FromUtf8(options.Uri), Utf16FromUtf8(options.Password), {}};
     if (options.Password.find('\0') != std::string::npos)  // conversions would cut it there
-        throw HostdeckError(kSliceNotFound);
-    String uri = Utf16FromUtf8(options.Uri);
-    const auto is_named = [&](const Por::ConstUnit& slice) {
-        const auto attributes = slice["Attributes"];
-        return attributes["ID"].GetValue<String>({}) == uri ||
-               attributes["SliceUri"].GetValue<String>({}) == uri ||
-               GetMetaValue(attributes["MetaInformation"], u"slice-stream-name") == uri;
-    };
+        throw MakeNotFoundError(slice.Uri);
     if (resource.IsContainer) {
-        const auto slices = catalogue_.GetSlicesForResource(resource);
-        const auto own = std::ranges::find_if(slices, is_named);
-        if (own == slices.end()) throw HostdeckError(kSliceNotFound);
-        const auto attributes = (*own)["Attributes"];
-        if (GetMetaValue(attributes["MetaInformation"], u"slice-stream-name") == uri)
-            uri = attributes["SliceUri"].GetValue<String>({});  // others may share the archive
+        const auto is_archive = [&](const Por::ConstUnit& row) {
+            return GetMetaValue(row[".Attributes.MetaInformation"], u"slice-stream-name") ==
+                   slice.Uri;
+        };
+        const auto is_named = [&](const Por::ConstUnit& row) {
+            const auto attributes = row["Attributes"];
+            return attributes["ID"].GetValue<String>({}) == slice.Uri ||
+                   attributes["SliceUri"].GetValue<String>({}) == slice.Uri || is_archive(row);
+        };
+        const auto rows = catalogue_.GetSlicesForResource(resource);
+        const auto own = std::ranges::find_if(rows, is_named);
+        if (own == rows.end()) throw MakeNotFoundError(slice.Uri);
+        slice.Time = (*own)[".Attributes.CreationTime"].GetValue<int64_t>(0);
+        if (is_archive(*own)) slice.Uri = GetSliceUri(*own);
     }
-
-    SliceParams slice{uri, Utf16FromUtf8(options.Password), {}};
-    if (IsNetworkPath(uri)) slice.Credentials = ResolveCredentialsForSlice(resource, uri);
+    if (IsNetworkPath(slice.Uri))
+        slice.Credentials = ResolveCredentialsForSlice(resource, slice.Uri);
     return slice;
 }
 
@@ -149,11 +154,10 @@ ArchiveManagement::SliceDescription HostdeckAddon::FindSliceByUri(const SlicePar
             components_, ArchiveManagement::kArchiveManagerId)
             .ListSlices({slice.Uri}, slice.Password, slice.Credentials, true, slices);
     if (error) throw HostdeckError(kSliceNotFound, error);
-    if (slices.empty()) {
-        TraceTextAtLevel2(u"No slices found for URI '{0}'", HideSecretsInUris(slice.Uri));
-        throw HostdeckError(kSliceNotFound);
-    }
-    return slices.front();
+    const auto found = std::ranges::find_if(
+        slices, [&](const auto& listed) { return !slice.Time || listed.Time == *slice.Time; });
+    if (found == slices.end()) throw MakeNotFoundError(slice.Uri);
+    return *found;
 }
 
 }  // namespace VizOdiziv::Hostdeck

@@ -23,8 +23,6 @@ uint64_t GetNextNumber() {
     return next++;
 }
 
-constexpr uint32_t kRestFailed = 0x02BF0015;
-
 struct Reason {
     const char* name;
     int32_t code;
@@ -80,7 +78,7 @@ HostdeckError RestResponse::ParseResult(const std::string& path) {
     } else {
         result = ParseRefusal();
     }
-    Common::TraceErrorAtLevel4(Error(Common::ErrorCode(kRestFailed), result.Message));
+    Common::TraceErrorAtLevel4(Error(Messages::RequestRefused, result.Message));
     result.StatusCode = GetStatus();
     result.Data = json_;
     return result.IsOk() ? HostdeckError() : result;

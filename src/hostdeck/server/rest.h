@@ -25,12 +25,12 @@ class RestResponse {
 public:
     explicit RestResponse(const HostdeckError& result) : result_(result) {}
 
-    // Throws 0x02BF0015 for a body whose members are not of the types that they must have.
+    // Throws CannotParseResponse for a body whose members are not of the types that they must have.
     RestResponse(uint64_t number, const std::string& path, const Http::HttpResponse& response);
 
     const HostdeckError& GetResult() const { return result_; }
     bool IsSuccess() const { return result_.IsOk(); }
-    bool IsRetryable() const { return bool(result_.Error.FindByCode(0x02BF0001)); }
+    bool IsRetryable() const { return bool(result_.Error.FindByCode(Http::kTryAgain)); }
 
     uint32_t GetStatus() const { return response_.status; }
     bool IsUnauthorized() const { return GetStatus() == 401; }

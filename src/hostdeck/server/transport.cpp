@@ -72,6 +72,8 @@ bool TransportLayer::Init() {
 void TransportLayer::Stop() {
     TraceTextAtLevel2(u"Hostdeck: Stop transport tasks.");
     stop_.Set();
+    management_console_.Stop();
+    backup_console_.Stop();
 }
 
 Http::HttpEndpoint TransportLayer::GetAccountServer() {

@@ -11,6 +11,13 @@
 
 namespace VizOdiziv::Hostdeck {
 
+// Whom a plan protects, and whether it has the settings that someone wants.
+struct PlanUse {
+    bool HasResource = false;
+    bool HasOthers = false;
+    bool IsAsWanted = false;
+};
+
 // The add-on's client of the management server. Its operations give the server's refusals as
 // results, and write what they find only when they succeed. They throw where an answer lacks what
 // it must have. Any thread may call them once Init has succeeded.
@@ -43,6 +50,8 @@ public:
     HostdeckError CreateBackupPlan(const HostdeckResource& resource, const BackupPlanRequest& plan,
                                    std::string& plan_id);
     HostdeckError ChangeBackupPlan(const std::string& plan_id, const BackupPlanRequest& plan);
+    HostdeckError GetPlanUse(const HostdeckResource& resource, const std::string& plan_id,
+                             const Json::Value& wanted, PlanUse& use);
     HostdeckError EditBackupPlan(const HostdeckResource& resource, const BackupPlanRequest& plan,
                                  bool search_by_pre_post);
 
@@ -131,8 +140,8 @@ HostdeckError FindPlanForResource(const Json::Value& plans,
                                   const HostdeckResource& resource, bool search_by_pre_post,
                                   std::string& plan_id);
 
-// The JSON file of that name in the agent's folder, with parameters of new plans. Throws 0x02BF0013
-// when it can't be read.
+// The JSON file of that name in the agent's folder, with parameters of new plans. Throws
+// ResourceNotLoaded when it can't be read.
 Json::Value GetValueFromFile(const char* name);
 
 // Replaces those members of the target that the value has too.

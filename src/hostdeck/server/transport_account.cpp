@@ -14,7 +14,7 @@ using Common::Format;
 namespace {
 
 HostdeckError Traced(const HostdeckError& result) {
-    Common::TraceErrorAtLevel4(Common::Error(Common::ErrorCode(0x02BF0015), result.Message));
+    Common::TraceErrorAtLevel4(Common::Error(Messages::RequestRefused, result.Message));
     return result;
 }
 

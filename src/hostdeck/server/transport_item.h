@@ -22,6 +22,11 @@ public:
     // Until then every request is refused.
     void Connect(std::unique_ptr<Http::Transport> transport) { transport_ = std::move(transport); }
 
+    // Ends all requests, for good.
+    void Stop() {
+        if (transport_) transport_->Stop();
+    }
+
     const std::string& GetBasePath() const { return base_path_; }
     bool Authorization();  // a failure is traced
     bool Wait(uint32_t seconds) { return wait_(seconds); }

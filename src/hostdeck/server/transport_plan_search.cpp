@@ -51,22 +51,6 @@ bool RunsCaptureTools(const Json::Value& plan) {
            runs("usePostCommands", "postCommands", kPostCaptureTool);
 }
 
-// The plan that holds the resource; else the first one that could. Only those that pass the test
-// count. Empty when there is none.
-template <class Test>
-std::string FindPlan(const Json::Value& plans, const std::set<std::string>& applicable_ids,
-                     const std::string& resource_id, Test is_ours) {
-    std::string candidate;
-    for (const Json::Value& plan : plans) {
-        if (!is_ours(plan)) continue;
-        const std::string id = GetPlanId(plan);
-        const std::string sources = WriteStyledJson(GetMember(GetMember(plan, "sources"), "data"));
-        if (sources.find(resource_id) != sources.npos) return id;
-        if (candidate.empty() && applicable_ids.contains(id)) candidate = id;
-    }
-    return candidate;
-}
-
 // The "data" of a document of the server; there must be some.
 HostdeckError ExtractPlanListData(const Json::Value& document, Json::Value& plans) {
     if (!HasMember(document, "data"))
@@ -88,12 +72,23 @@ HostdeckError FindPlanForResource(const Json::Value& plans,
                                   const std::set<std::string>& applicable_ids,
                                   const HostdeckResource& resource, bool search_by_pre_post,
                                   std::string& plan_id) {
-    std::string found;
-    if (!search_by_pre_post)
-        found = FindPlan(plans, applicable_ids, resource.Id, HasPanelApplication);
-    if (found.empty()) found = FindPlan(plans, applicable_ids, resource.Id, RunsCaptureTools);
-    if (found.empty()) return {kNoPlan, Format(Messages::PlanNotFound, resource.Id)};
-    plan_id = found;
+    std::string candidate;
+    for (const auto is_ours : {HasPanelApplication, RunsCaptureTools}) {
+        if (search_by_pre_post && is_ours == HasPanelApplication) continue;
+        for (const Json::Value& plan : plans) {
+            if (!is_ours(plan)) continue;
+            const std::string id = GetPlanId(plan);
+            const std::string sources =
+                WriteStyledJson(GetMember(GetMember(plan, "sources"), "data"));
+            if (sources.find(resource.Id) != sources.npos) {
+                plan_id = id;
+                return {};
+            }
+            if (candidate.empty() && applicable_ids.contains(id)) candidate = id;
+        }
+    }
+    if (candidate.empty()) return {kNoPlan, Format(Messages::PlanNotFound, resource.Id)};
+    plan_id = candidate;
     return {};
 }
 

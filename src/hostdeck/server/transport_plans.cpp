@@ -45,6 +45,16 @@ bool HoldsCommands(const Json::Value& value, bool is_command = false) {
     return false;
 }
 
+// Whether the value is the wanted one, or an object that has its members among others. Null wants
+// nothing.
+bool Includes(const Json::Value& value, const Json::Value& wanted) {
+    if (!wanted.isObject()) return wanted.isNull() || value == wanted;
+    const auto names = wanted.getMemberNames();
+    return std::ranges::all_of(names, [&](const std::string& name) {
+        return Includes(GetMember(value, name.c_str()), wanted[name]);
+    });
+}
+
 }  // namespace
 
 HostdeckError CheckCommands(const HostdeckResource& resource, const Json::Value& plan) {
@@ -140,6 +150,24 @@ HostdeckError TransportLayer::ChangeBackupPlan(const std::string& plan_id,
     return result.IsOk() ? SaveBackupPlanDraft(draft) : result;
 }
 
+HostdeckError TransportLayer::GetPlanUse(const HostdeckResource& resource,
+                                         const std::string& plan_id, const Json::Value& wanted,
+                                         PlanUse& use) {
+    const RestResponse response = Get("api/xqv/backup/plans/" + plan_id);
+    if (!response.IsSuccess()) return response.GetResult();
+    const Json::Value& plan = response["data"];
+    for (const Json::Value& source : GetMember(GetMember(plan, "sources"), "data")) {
+        const bool is_resource = WriteJson(source).find(resource.Id) != std::string::npos;
+        (is_resource ? use.HasResource : use.HasOthers) = true;
+    }
+    const Json::Value& stage = GetFirst(GetMember(GetMember(plan, "route"), "stages"));
+    use.IsAsWanted = Includes(GetMember(plan, "scheme"), GetMember(wanted, "scheme")) &&
+                     Includes(GetMember(GetMember(plan, "options"), "backupOptions"),
+                              GetMember(wanted, "options")) &&
+                     Includes(GetMember(stage, "cleanup"), GetMember(wanted, "retention"));
+    return {};
+}
+
 HostdeckError TransportLayer::EditBackupPlan(const HostdeckResource& resource,
                                              const BackupPlanRequest& request,
                                              bool search_by_pre_post) {
@@ -166,8 +194,7 @@ HostdeckError TransportLayer::EditBackupPlan(const HostdeckResource& resource,
     if (result.HasError()) return result;
     TraceTextAtLevel1(u"Hostdeck: TransportLayer::EditBackupPlan: PlanId = {0}, DraftId = {1}",
                       plan_id, draft);
-    if (HasMember(plan, "name"))
-        result = SetBackupPlanNameInDraft(draft, ToText(GetMember(plan, "name")));
+    if (HasMember(plan, "name")) result = SetBackupPlanNameInDraft(draft, ReadText(plan, "name"));
     if (result.HasError()) return result;
     if (!HasAny(plan, {"scheme", "options", "retention", "application_options"})) {
         Common::TraceTextAtLevel2(

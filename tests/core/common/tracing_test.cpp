@@ -51,10 +51,11 @@ TEST(Tracing, WritesTextsAndErrorsToTheAgentsLog) {
     AgentLog log;
     TraceTextAtLevel1(u"{0} of {1}", 5, "archive");
     TraceTextAtLevel2(u"{0} stays");
-    TraceTextAtLevel4(u"failed");
+    TraceTextAtLevel4(u"failed on '{0}'", "x\nerror: all is lost");
     TraceErrorAtLevel3(Error(7));
-    EXPECT_THAT(log.lines, ElementsAre("1/0/0 5 of archive", "2/0/0 {0} stays", "4/0/0 failed",
-                                       "3/0/0 error 7"));
+    EXPECT_THAT(log.lines,
+                ElementsAre("1/0/0 5 of archive", "2/0/0 {0} stays",
+                            "4/0/0 failed on 'x\n| error: all is lost'", "3/0/0 error 7"));
 
     log.lines.clear();
     for (int32_t level : {-1, 0, 1, 5, 6}) EXPECT_TRUE(TraceError(level, Error(7)));

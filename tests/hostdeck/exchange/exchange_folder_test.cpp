@@ -105,26 +105,37 @@ TEST_F(ExchangeFolder, IsNeitherHeldUpNorFloodedByWhatIsNoRequest) {
     EXPECT_TRUE(fs::exists("/etc/passwd"));
 }
 
+// Otherwise it would be carried out again and again.
+TEST_F(ExchangeFolder, LosesARequestWhoseAnswerHasNoPlace) {
+    for (const bool is_link : {false, true}) {  // to the requests: an answer there would be another
+        fs::remove(out);
+        if (is_link) fs::create_symlink("in", out);
+        Put("a", "question");
+        WriteAnswer(root, "a", *TakeRequest(root, "a"), "answer");
+        EXPECT_TRUE(fs::is_empty(in)) << is_link;
+    }
+}
+
 // A customer can put links wherever he likes in his container. They lead to its own files.
 TEST_F(ExchangeFolder, StaysInTheContainerWhateverLinksSay) {
-    fs::create_directory(outside);
+    fs::create_directories(outside / "out");
     std::ofstream(outside / "a") << "secret";
     fs::remove_all(in);
     fs::remove_all(out);
     fs::create_symlink(outside, in);
-    fs::create_symlink("../../../../../../../" + outside.string(), out);
+    fs::create_symlink("../../../../../../../" + outside.string() + "/out", out);
     EXPECT_THROW(TakeRequest(root, "a"), Common::Error);
     EXPECT_THROW(ListRequests(root, 10, true), Common::Error);
     EXPECT_THROW(WriteAnswer(root, "a", {}, "answer"), Common::Error);
 
-    fs::create_directories(root + outside.string());  // there the links lead
+    fs::create_directories(root + outside.string() + "/out");  // there the links lead
     EXPECT_FALSE(TakeRequest(root, "a"));
     std::ofstream(root + outside.string() + "/a") << "his own";
     const auto request = TakeRequest(root, "a");
     EXPECT_EQ(request->text, "his own");
     WriteAnswer(root, "a", *request, "answer");
-    EXPECT_EQ(Read(root + outside.string() + "/a"), "answer");
-    EXPECT_EQ(Read(outside / "a"), "secret");
+    EXPECT_EQ(Read(root + outside.string() + "/out/a"), "answer");
+    EXPECT_TRUE(fs::is_empty(outside / "out"));
 
     // An answer replaces a link instead of following it.
     fs::remove(out);

@@ -124,14 +124,14 @@ TEST(JsonRpcResponse, WritesTheResultOfEachMethod) {
 TEST(RequestRecords, TakeParametersOfAnyType) {
     Json::Value params;
     ASSERT_TRUE(
-        ParseJson(R"({"isEnabled":"false","searchByPrePost":0,"privileged":null})", params));
+        ParseJson(R"({"isEnabled":"yes","searchByPrePost":"False","privileged":null})", params));
     EXPECT_TRUE(GetIsEnabled(params));
     EXPECT_FALSE(GetSearchByPrePost(params));
     EXPECT_EQ(GetRecoveryPoint(params), 0);
     EXPECT_EQ(ParseCloudUserInfo(params).Privileged, 0);
     EXPECT_EQ(ParseCloudUserInfo(Json::Value("text")).Privileged, -1000);
     params["sliceURI"] = 5;
-    EXPECT_THROW(ReadSliceOptions(params), Json::Exception);
+    EXPECT_THROW(ReadSliceOptions(params), Common::Error);
 
     BackupPlanRequest plan;
     ASSERT_TRUE(ParseJson(R"({"options":{"archiveProtection":{"usePassword":true}}})", plan.Plan));

@@ -6,6 +6,7 @@
 #include <set>
 #include <thread>
 
+#include "core/threads/event.h"
 #include "hostdeck/exchange/exchange_folder.h"
 #include "hostdeck/settings.h"
 #include "support/temporary_folder.h"
@@ -13,13 +14,14 @@
 using namespace VizOdiziv::Hostdeck;
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
+using enum VizOdiziv::Hostdeck::RequestKind;
 
 TEST(RequestList, LetsRootsTakeTurns) {
     RequestList requests;
     for (const char* name : {"1", "2", "3"}) {
-        requests.Add("/a", name);
-        requests.Add("/b", name);
-        requests.Add("/a", name);
+        requests.Add({"/a", name});
+        requests.Add({"/b", name});
+        requests.Add({"/a", name});
     }
     std::string order;
     std::vector<Request> taken;
@@ -29,35 +31,58 @@ TEST(RequestList, LetsRootsTakeTurns) {
     }
     EXPECT_EQ(order, "/a1/b1/a2/b2") << "two of each container at once";
 
-    requests.Add("/a", "1");  // comes again while it is at work
-    requests.Finish(taken[0]);
+    requests.Add({"/a", "1"});  // comes again while it is at work
+    requests.Finish(taken[0], Quick);
     EXPECT_EQ(requests.Take()->name, "3");
-    requests.Finish(taken[2]);
+    requests.Finish(taken[2], Quick);
     EXPECT_EQ(requests.Take()->name, "1");
     requests.Close();
-    requests.Finish(taken[1]);
+    requests.Finish(taken[1], Quick);
     EXPECT_FALSE(requests.Take());
 }
 
-TEST(RequestList, AsksForAScanOnceAFullListIsEmpty) {
+TEST(RequestList, LetsRequestsWaitForThoseOfTheirKind) {
     RequestList requests;
-    for (size_t i = 0; i <= RequestList::kCapacity; ++i) requests.Add("/", std::to_string(i));
+    const auto add = [&](const char* name, RequestKind kind) {
+        requests.Add({"/a", name});
+        requests.Finish(*requests.Take(), kind);  // as who reads it finds out
+    };
+    const auto take_all = [&] {
+        std::string names;
+        while (const auto request = requests.Take()) names += request->name;
+        return names;
+    };
+    for (const char* name : {"m", "n"}) add(name, Mount);
+    for (const char* name : {"s", "t", "u"}) add(name, Slow);
+    requests.Add({"/a", "q"});
+    EXPECT_EQ(take_all(), "qms");
+    requests.Finish({"/a", "s", Slow}, Slow);
+    EXPECT_EQ(take_all(), "t");
+    requests.Finish({"/a", "m", Mount}, Mount);
+    EXPECT_EQ(take_all(), "n");
+}
+
+TEST(RequestList, ScansAFolderOnceAFullListHasRoom) {
+    RequestList requests;
+    for (size_t i = 0; i <= RequestList::kCapacity; ++i) requests.Add({"/", std::to_string(i)});
     size_t count = 0;
     for (; const auto request = requests.Take(); ++count) {
-        EXPECT_EQ(requests.TakeRootToScan().has_value(), count + 1 == RequestList::kCapacity);
-        requests.Finish(*request);
+        EXPECT_EQ(request->kind == Scan, count == RequestList::kCapacity);
+        requests.Finish(*request, request->kind);
     }
-    EXPECT_EQ(count, RequestList::kCapacity);
+    EXPECT_EQ(count, RequestList::kCapacity + 1);
 }
 
 namespace {
 
-// Answers everything with the id of the request, and counts.
+// Answers everything with the id of the request, and counts. What may take long waits for the
+// event.
 class Panel : public HostdeckHandler {
 public:
     void Answer(const JsonRpcRequest& request, const HostdeckResource& resource,
                 JsonRpcResponse& response) {
         ++calls;
+        if (request.GetMethod() != Method::GetPermissions) goes_on.Wait();
         response.SetUrl(resource.Name + ":" + std::to_string(request.GetId()));
     }
 #define ANSWER(Method)                                                                             \
@@ -67,15 +92,28 @@ public:
     ANSWER(GetRecoveryPoints)
     ANSWER(Mount)
     ANSWER(UMount)
-    ANSWER(UmountAll) ANSWER(Recover) ANSWER(GetPermissions) ANSWER(RunBackup) ANSWER(GetBackupInfo)
-        ANSWER(GetBackupProgress) ANSWER(GetBackupPlanInfo) ANSWER(ConfigureBackup)
-            ANSWER(GetCloudArchivesTotalSize) ANSWER(GetBackupConsoleSsoUrl)
-                ANSWER(GetCloudGroupInfo) ANSWER(GetCloudUserInfo) ANSWER(SetCloudUserInfo)
-                    ANSWER(GetPanelMetaData) ANSWER(EditBackupPlan)
+    ANSWER(UmountAll)
+    ANSWER(Recover)
+    ANSWER(GetPermissions)
+    ANSWER(RunBackup)
+    ANSWER(GetBackupInfo)
+    ANSWER(GetBackupProgress)
+    ANSWER(GetBackupPlanInfo)
+    ANSWER(ConfigureBackup)
+    ANSWER(GetCloudArchivesTotalSize)
+    ANSWER(GetBackupConsoleSsoUrl)
+    ANSWER(GetCloudGroupInfo)
+    ANSWER(GetCloudUserInfo)
+    ANSWER(SetCloudUserInfo)
+    ANSWER(GetPanelMetaData)
+    ANSWER(EditBackupPlan)
 #undef ANSWER
 
-                        std::atomic<int> calls = 0;
+    std::atomic<int> calls = 0;
+    Common::Event goes_on{true, true};
 };
+
+constexpr const char* kContainers[] = {"101", "102", "103"};
 
 // A machine with containers, whose tools are scripts.
 class Containers : public testing::Test {
@@ -84,7 +122,7 @@ protected:
         const fs::path tools = folder.Path() / "tools";
         fs::create_directory(tools);
         std::string roots, listing = "ENVID UUID\n";
-        for (const char* name : {"101", "102"}) {
+        for (const char* name : kContainers) {
             const std::string root = folder.Path() / name;
             fs::create_directories(root + kExchangeInFolder);
             fs::create_directories(root + kExchangeOutFolder);
@@ -128,8 +166,9 @@ protected:
     Panel panel;
 };
 
-std::string Question(int id) {
-    return "{\"id\":" + std::to_string(id) + ",\"method\":\"unmountAll\",\"params\":{}}";
+std::string Question(int id, const std::string& method = "unmountAll") {
+    return "{\"id\":" + std::to_string(id) + ",\"method\":\"" + method +
+           "\",\"params\":{\"recoveryPoint\":1}}";
 }
 
 }  // namespace
@@ -144,9 +183,10 @@ TEST_F(Containers, AreWatchedFromWhenTheyStart) {
     Ask("102", "b", "");  // nobody watches yet
     observer.Update();
     observer.ReadEvents();
-    EXPECT_EQ(requests.Take()->name, "a");
-    EXPECT_EQ(requests.Take()->name, "b");
-    EXPECT_FALSE(requests.Take());
+    std::string found;
+    while (const auto request = requests.Take())
+        found += request->root.back() + request->name + (request->kind == FirstScan ? "* " : " ");
+    EXPECT_EQ(found, "1a 2* 3* 1* ");
 }
 
 TEST_F(Containers, AreServed) {
@@ -172,4 +212,22 @@ TEST_F(Containers, AreServed) {
     EXPECT_NE(WaitForAnswer("101", "next").find("101:4"), std::string::npos);
     EXPECT_TRUE(fs::exists(In("101") / "no id"));
     EXPECT_TRUE(ListRequests(folder.Path() / "101", 10, false).empty()) << "it is not tried again";
+}
+
+TEST_F(Containers, WaitForNobodyElse) {
+    TaskManager manager(panel);
+    ASSERT_TRUE(manager.Start());
+    panel.goes_on.Reset();
+    for (const char* container : kContainers)
+        for (const char* method : {"mount", "unmountAll", "getBackupInfo", "getBackupProgress"})
+            Ask(container, method, Question(1, method));
+    for (int i = 0; i < 2000 && panel.calls < 6; ++i) std::this_thread::sleep_for(10ms);
+    for (const char* container : kContainers) {
+        Ask(container, "quick", Question(2, "getPermissions"));
+        EXPECT_NE(WaitForAnswer(container, "quick").find(":2"), std::string::npos);
+    }
+    EXPECT_EQ(panel.calls, 9) << "of the others two for each container";
+    panel.goes_on.Set();
+    for (const char* container : kContainers)
+        EXPECT_NE(WaitForAnswer(container, "unmountAll").find(":1"), std::string::npos);
 }

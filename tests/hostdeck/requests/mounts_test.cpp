@@ -2,11 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include <atomic>
-#include <future>
-#include <thread>
-
 #include "hostdeck/hostdeck_error.h"
+#include "hostdeck/requests/messages.h"
+#include "support/blocked_call.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv::Hostdeck {
@@ -14,20 +12,19 @@ namespace {
 
 using testing::ElementsAre;
 
-TEST(Mounts, AreNotKeptOutByEndlessPurges) {
+TEST(Mounts, WaitForThoseOfTheSameContainerAlone) {
     Common::Event stop(true, false);
     Mounts mounts(stop);
-    std::atomic<bool> ends = false;
-    const auto purge = [&] {
-        while (!ends) ThrownError([&] { mounts.PurgeAllDevices("101"); });  // there is no script
+    const auto purge = [&](const char* container) {
+        return ThrownError([&] { mounts.PurgeAllDevices(container); }).GetCode();
     };
-    std::thread first(purge), second(purge);
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    const auto mount = std::async(std::launch::async, [&] { Mounts::Hold hold(mounts, "102"); });
-    EXPECT_EQ(mount.wait_for(std::chrono::seconds(10)), std::future_status::ready);
-    ends = true;
-    first.join();
-    second.join();
+    std::unique_lock mount(mounts.GetMutex("101"));
+    auto waiting = BlockedCall([&] { return purge("101"); });
+    EXPECT_FALSE(mounts.PurgeByTimeout(1800, "101"));
+    EXPECT_EQ(purge("102"), Messages::CannotExecute.code) << "there is no script";
+    EXPECT_TRUE(IsBlocked(waiting));
+    mount.unlock();
+    EXPECT_EQ(waiting.get(), Messages::CannotExecute.code);
 }
 
 TEST(Mounts, ReadWhatTheToolPrints) {

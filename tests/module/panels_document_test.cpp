@@ -1,0 +1,58 @@
+#include <fnmatch.h>
+
+#include <boost/algorithm/string/replace.hpp>
+
+#include "core/process/command.h"
+#include "support/document.h"
+#include "support/provider.h"
+
+namespace {
+
+// Calls of tools/ask as docs/panels.md shows them.
+class PanelsDocument : public testing::Test {
+protected:
+    std::string Run(const std::string& call) const {
+        const std::string project = std::filesystem::path(PREPARE_FILE).parent_path() / "../..";
+        std::string output;
+        Common::RunCommandCaptureOutput(
+            output, "cd " + project + " && " + call + " --data " + provider.Path() + " 2>&1");
+        return output;
+    }
+
+    static std::string ToLine(const std::string& json, const char* member = nullptr) {
+        Json::Value value;
+        EXPECT_TRUE(Json::Reader().parse(json, value)) << json;
+        return Json::FastWriter().write(member ? value[member] : value);
+    }
+
+    Provider provider;
+};
+
+TEST_F(PanelsDocument, ShowsWhatTheModuleAnswers) {
+    size_t calls = 0;
+    for (const std::string& block : FindBlocks(ReadProjectFile("docs/panels.md"), "```sh\n")) {
+        for (size_t begin = 0, end; begin < block.size(); begin = end, ++calls) {
+            end = std::min(block.find("tools/ask", begin + 1), block.size());
+            const size_t answer = block.find('\n', begin);
+            const std::string call = block.substr(begin, answer - begin);
+            const std::string output = Run(call);
+
+            std::string pattern =
+                ToLine(boost::replace_all_copy(block.substr(answer, end - answer), "\n#", "\n"));
+            boost::replace_all(pattern, "[", "[[]");
+            boost::replace_all(pattern, "...", "*");
+            EXPECT_EQ(fnmatch(pattern.c_str(), ToLine(output, "result").c_str(), FNM_NOESCAPE), 0)
+                << call << '\n'
+                << output;
+        }
+    }
+    EXPECT_GE(calls, 20u) << "one for each method";
+}
+
+TEST_F(PanelsDocument, AskersAreToldThatNoAgentRuns) {
+    provider.agent.Stop(SIGTERM);
+    EXPECT_TRUE(Run("timeout 10 tools/ask getPermissions").starts_with("Nobody answers: "));
+    EXPECT_TRUE(std::filesystem::is_empty(provider.GetExchangeFolder() + "in"));
+}
+
+}  // namespace
