@@ -9,8 +9,17 @@ namespace ArchiveApi {
 class ArchiveOptions;
 class SliceEnumerator;
 
-// A whole archive, as its root item, whose children are the slices, one a backup. What an archive
-// that is only read can't do throws 0x1703E9: here that is everything that is not pure.
+// Users see two interfaces:
+//
+//               implemented by       over
+//     Item      InputItemImpl        InputItem              that was read
+//               OutputItemImpl       OutputItem             that is being written
+//     Archive   InputArchiveImpl     RiFilesInputArchive    that is only read
+//               AppendArchiveImpl    RiFilesInputArchive    as it is, and
+//                                    OutputArchive          the session that is being written
+//
+// A whole archive is its root item, whose children are the slices, one a backup. What an archive
+// that is only read can't do throws InvalidApiUsage: here that is everything that is not pure.
 class Archive : public Item {
 public:
     uint64_t GetId() final { return ITEM_ID_ROOT; }

@@ -6,7 +6,7 @@
 #include "archive/format/records/attribute_records.h"
 
 // What users of an archive see: items with attributes and children. What an item can't do, because
-// it was read or because it is being written, throws 0x1703E9: here that is everything.
+// it was read or because it is being written, throws InvalidApiUsage: here that is everything.
 namespace ArchiveApi {
 
 class ItemEnumerator;
@@ -31,7 +31,8 @@ public:
     virtual std::shared_ptr<ItemEnumerator> EnumLinkedFromItems(uint64_t largest_id);
     virtual std::shared_ptr<ItemEnumerator> EnumLinkedToItems();
 
-    // Appends to the attribute, or begins it.
+    // Appends to the attribute, or begins it. Resident ones have a limit each, InvalidApiUsage, and
+    // all of an item together, BlockTooBig.
     virtual void WriteAttribute(uint32_t id, uint32_t kind, const void* data, uint64_t size);
     virtual void DeriveNonresidentAttributes(Item& source);
     virtual void ResetAttribute(uint32_t id, uint32_t kind);
@@ -65,7 +66,7 @@ struct RawBlock {
 };
 
 // Stands before the first attribute until Next is called. Without a current attribute all but Next
-// throw 0x1703E9.
+// throw InvalidApiUsage.
 class AttributeEnumerator {
 public:
     virtual ~AttributeEnumerator() = default;

@@ -26,12 +26,12 @@ public:
     Operation(std::shared_ptr<Stream> metadata, std::shared_ptr<Stream> data,
               std::shared_ptr<Stream> target, uint32_t operation_value, Work& work);
 
-    // Works once, on the caller's thread; later calls only tell the result again. It is 0x1703E9
-    // when a stream can't be used as it must.
+    // Works once, on the caller's thread; later calls only tell the result again. It is
+    // InvalidApiUsage when a stream can't be used as it must.
     Common::Error Execute();
 
     // On any thread. Work that goes on is not interrupted, but its result becomes the reason of
-    // 0x170801 or 0x170802. Work that has not begun never will.
+    // OperationStopped or OperationCanceled. Work that has not begun never will.
     void Stop();
     void Cancel();
 
@@ -62,15 +62,15 @@ private:
 // more. Items that are gone only because their slice was deleted keep theirs until the next
 // consolidation.
 //
-// 0x1703EE for an archive whose metadata is damaged or whose last session has no end: what can't be
-// read now would be lost. The next session that is appended puts an end in order.
+// MetadataReadError for an archive whose metadata is damaged or whose last session has no end: what
+// can't be read now would be lost. The next session that is appended puts an end in order.
 std::unique_ptr<Operation> CreateConsolidateOperation(std::shared_ptr<Stream> metadata,
                                                       std::shared_ptr<Stream> data,
                                                       std::shared_ptr<Stream> target,
                                                       uint32_t operation_value);
 
 // Looks for damage among the items, and tells the log. Nothing can be repaired so far: the result
-// is 0x4000E, or 0x1703EE when no item can be read. The target stays as it is.
+// is NotSupported, or MetadataReadError when no item can be read. The target stays as it is.
 std::unique_ptr<Operation> CreateRepairOperation(std::shared_ptr<Stream> metadata,
                                                  std::shared_ptr<Stream> data,
                                                  std::shared_ptr<Stream> target,

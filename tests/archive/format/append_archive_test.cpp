@@ -6,11 +6,13 @@
 #include <thread>
 
 #include "archive/format/input_archive_impl.h"
+#include "archive/format/messages.h"
 #include "archive/format/operation.h"
 #include "core/common/exception.h"
 #include "support/folder_archive.h"
 #include "support/kill_test.h"
 #include "support/temporary_folder.h"
+#include "support/thrown_error.h"
 
 namespace ArchiveApi {
 namespace {
@@ -154,6 +156,45 @@ TEST_P(FolderArchive, ReadersSeeTheArchiveAsItWasOpened) {
     }
     readers.clear();
     CheckSlices(copies_);
+}
+
+TEST(AppendArchive, RefusesPropertiesThatAreTooMuch) {
+    const TemporaryFolder folder;
+    const auto open = [&](const char* file) { return OpenArchiveFile(folder.Path() / file); };
+    const std::string value(0xFFFF, 'x');
+    std::vector<std::pair<uint64_t, uint32_t>> path;  // items, and how much each could take
+    {
+        AppendArchiveImpl archive(open("metadata"), open("data"), 0);
+        auto item = archive.CreateSubitem();
+        for (const uint32_t wanted : {20, 200, 200}) {
+            item = item->CreateSubitem();
+            uint32_t count = 0;
+            Common::Error error;
+            while (!error && count != wanted) {
+                error = ThrownError([&] {
+                    item->WriteAttribute(count, ATTRIBUTE_RESIDENT, value.data(), value.size());
+                });
+                count += !error;
+            }
+            EXPECT_EQ(error.GetCode(), count == wanted ? 0 : Messages::BlockTooBig.code);
+            path.emplace_back(item->GetId(), count);
+            for (int i = 0; i != 20; ++i)
+                item->CreateSubitem()->WriteAttribute(0, ATTRIBUTE_RESIDENT, value.data(), 60'000);
+        }
+        item.reset();
+        archive.Save();
+    }
+    EXPECT_GT(path[0].second + path[1].second, 100u);
+    InputArchiveImpl archive(open("metadata"), open("data"));
+    auto item = archive.GetLastSubitem();
+    for (const auto& [id, expected] : path) {
+        item = item->FindSubitem(id);
+        ASSERT_TRUE(item);
+        uint32_t count = 0;
+        for (const auto attributes = item->EnumAttributes(ATTRIBUTE_RESIDENT); attributes->Next();)
+            count += attributes->Size() == value.size();
+        EXPECT_EQ(count, expected);
+    }
 }
 
 #ifndef __SANITIZE_THREAD__  // it allows no threads in a child

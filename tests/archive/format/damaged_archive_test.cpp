@@ -173,13 +173,12 @@ TEST(DamagedArchive, LosesOnlyWhatTheDamageTouches) {
         const Streams streams{OpenBytes(bytes.metadata), OpenBytes(bytes.data)};
         const Reader before(streams);
         if (before.IsRefused()) continue;
-        for (uint16_t number = 0; number != damaged; ++number) hidden += !before.HasSlice(number);
-        if (is_data) {
-            const bool is_cut = bytes.data.size() != ends.back();
-            for (uint16_t number = 0; number != Bytes::kSliceCount; ++number)
-                EXPECT_TRUE(before.HasSlice(number) || number == damaged ||
-                            (is_cut && number > damaged))
-                    << number << " and " << damaged;
+        const bool is_cut = (is_data ? bytes.data : bytes.metadata).size() != ends.back();
+        for (uint16_t number = 0; number != Bytes::kSliceCount; ++number) {
+            if (before.HasSlice(number) || number == damaged || (is_cut && number > damaged))
+                continue;
+            EXPECT_FALSE(is_data) << number << " and " << damaged;
+            ++hidden;
         }
 
         constexpr int kAppendStep = 50;

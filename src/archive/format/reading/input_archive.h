@@ -24,7 +24,6 @@ enum PreloadSessionResult : uint32_t {
     SF_INTERRUPTED = 2,  // with an error, or completed later
     SF_ABORTED = 3,
     SF_BROKEN = 4,  // not at all
-    SF_UNSUPPORTED = 5,
 };
 
 // A link of kind LINK_VERSION, with the place of the record of the item that it leads to.

@@ -20,8 +20,8 @@ struct ChildCursor {
 };
 
 // The children of an item, by id. Without a child under the cursor or of this id, functions throw
-// 0x1703E9. Where the list of them is damaged, those before are there, and 0x1703EE is thrown in
-// place of saying that there are no others. One thread at a time.
+// InvalidApiUsage. Where the list of them is damaged, those before are there, and MetadataReadError
+// is thrown in place of saying that there are no others. One thread at a time.
 class InputChildren {
 public:
     virtual ~InputChildren() = default;
@@ -57,11 +57,18 @@ protected:
     std::map<uint64_t, T> children_;
 };
 
-// Children that are added one by one, with a copy of their record or without one.
+// Children that are added one by one, with a copy of their record or without one. Damage says that
+// others are lost.
 class ContainerInputChildren final : public ChildContainer<std::optional<InputStream>> {
 public:
+    explicit ContainerInputChildren(Common::Error damage = {}) : damage_(std::move(damage)) {}
+
     void Add(uint64_t id, const InputStream* record);
     std::unique_ptr<InputStream> GetChildById(uint64_t id) override;
+    void CheckEnd() const override { Common::ThrowIfError(damage_); }
+
+private:
+    const Common::Error damage_;
 };
 
 // The children that one session wrote, read on first use:

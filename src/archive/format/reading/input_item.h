@@ -60,7 +60,7 @@ public:
     // Attributes of it are missing, or have lost their end.
     bool IsItemPartiallyBroken();
     bool HasRawPosition() const { return raw_position_.IsValid(); }
-    UnitPosition GetRawPosition() const;  // of the record, with its length. Throws 0x1703EF
+    UnitPosition GetRawPosition() const;  // of the record, with its length. Throws DataReadError
     // Of the unit with the record; kNoOffset without one.
     uint64_t GetBlockOffset() const { return raw_position_.unit_offset; }
 
@@ -68,7 +68,7 @@ public:
 
     // Where the record with the digests lies; null when there is none.
     std::shared_ptr<Mark> GetHashMark();
-    uint32_t GetHashRawSize() const;  // throws 0x1703E9 when there is none
+    uint32_t GetHashRawSize() const;  // throws InvalidApiUsage when there is none
     bool IsHashAvailable();           // false also when it can't be read
     NonresidentAttributeHash* GetAttributeHash(uint32_t attribute_id);  // null without digests
     // Where a block of an attribute with digests lies; null when it is damaged or gone.

@@ -108,9 +108,11 @@ void InputSession::AddTrailingRecords(const InputSession& rest) {
 }
 
 void InputSession::Merge(const InputSession& later) {
-    start_.version =
-        start_.version ? std::min(start_.version, later.start_.version) : later.start_.version;
-    options_ = later.options_;
+    if (later.start_.version != 0) {
+        start_.version =
+            start_.version ? std::min(start_.version, later.start_.version) : later.start_.version;
+        options_ = later.options_;
+    }
     if (last_item_id_ == ITEM_ID_MAX || last_item_id_ < later.last_item_id_)
         last_item_id_ = later.last_item_id_;
     if (later.data_counters_) data_counters_ = later.data_counters_;
@@ -123,6 +125,8 @@ void InputSession::Merge(const InputSession& later) {
     for (const auto& [id, blocks] : later.children_) Append(children_[id], blocks);
     for (const auto& [id, items] : later.path_items_)
         path_items_[id].insert(items.begin(), items.end());
+
+    incomplete_items_.insert(later.incomplete_items_.begin(), later.incomplete_items_.end());
 
     if (later.has_checkpoint_) SetCheckpoint();
     Append(invalidated_before_checkpoint_, later.invalidated_before_checkpoint_);
@@ -137,18 +141,55 @@ void InputSession::Merge(const InputSession& later) {
     for (const auto& [policy, blocks] : later.links_) Append(links_[policy], blocks);
 }
 
+void InputSession::SetDamage(const Common::Error& error, uint64_t unit_offset) {
+    if (damage_) return;
+    damage_ = error;
+    damage_offset_ = unit_offset;
+}
+
+// Items get their ids one after the other, and their record once they have all their children. So
+// the parents of those that are lost are among the items behind the damage, and have lower ids.
+void InputSession::FindIncompleteItems() {
+    std::vector<uint64_t> ids, behind_damage;
+    for (const auto& [parent_id, blocks] : children_) {
+        for (const InputStream& block : blocks) {
+            const bool is_behind = block.GetStartPosition().unit_offset > damage_offset_;
+            const auto add = [&](uint64_t id) {
+                ids.push_back(id);
+                if (is_behind) behind_damage.push_back(id);
+            };
+            ForEachItem(block, add, [](uint64_t, UnitPosition) {});
+        }
+    }
+    std::ranges::sort(ids, std::greater());
+    uint64_t largest_lost = last_item_id_;
+    for (const uint64_t id : ids) largest_lost -= id == largest_lost;
+    for (const uint64_t id : behind_damage)
+        if (id < largest_lost) incomplete_items_.insert(id);
+}
+
 void InputSession::CompleteLastItemId(uint64_t earlier) {
+    if (damage_) FindIncompleteItems();
     if (last_item_id_ != ITEM_ID_MAX) return;
     last_item_id_ = earlier;
     const auto add = [&](uint64_t id) {
         if (id != ITEM_ID_MAX) last_item_id_ = std::max(last_item_id_, id);
     };
+    std::unordered_map<uint64_t, uint64_t> path_parents;
+    for (const auto& [parent_id, items] : path_items_)
+        for (const auto& [id, record] : items) {
+            add(id);
+            path_parents.emplace(id, parent_id);
+        }
+    const auto add_child = [&](uint64_t id) {
+        add(id);
+        if (const auto item = path_parents.find(id); item != path_parents.end())
+            path_items_[item->second].erase(id);
+    };
     const auto ignore_digests = [](uint64_t, UnitPosition) {};
-    for (const auto& [id, items] : path_items_)
-        for (const auto& [item_id, record] : items) add(item_id);
     for (const auto& [id, blocks] : children_) {
         add(id);
-        for (const InputStream& block : blocks) ForEachItem(block, add, ignore_digests);
+        for (const InputStream& block : blocks) ForEachItem(block, add_child, ignore_digests);
     }
 }
 
@@ -192,6 +233,9 @@ std::unique_ptr<MulitiInputChildren> InputSession::GetChildren(uint64_t id) cons
             if (const auto& record = records.at(child_id)) children->Add(child_id, &*record);
         add(std::move(children));
     }
+    if (incomplete_items_.contains(id))
+        add(std::make_unique<ContainerInputChildren>(
+            Common::Error(Messages::MetadataReadError).With("id", id)));
     return all;
 }
 

@@ -3,6 +3,7 @@
 #include <array>
 #include <map>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "archive/format/archive_options.h"
 #include "archive/format/reading/input_archive.h"
@@ -29,26 +30,30 @@ public:
     // Adds what was read behind the end of the last session: how much data is left after some of it
     // was freed.
     void AddTrailingRecords(const InputSession& rest);
-    // For a session that does not tell its last item: it is the largest id in any record, or this
-    // one of the sessions before. What follows must not use an id again.
+    // Records behind the ones in this unit are lost: maybe also the one that begins the session.
+    void SetDamage(const Common::Error& error, uint64_t unit_offset);
+    const Common::Error& GetDamage() const { return damage_; }  // the first
+    // To be called once the session is loaded. If it does not tell its last item, that is the
+    // largest id in any record, or this one of the sessions before. What follows must not use an id
+    // again.
     void CompleteLastItemId(uint64_t earlier);
 
-    bool IsStarted() const { return start_.time != 0; }
-    uint16_t GetFormatVersion() const { return start_.version; }  // the lowest one
+    bool IsStarted() const { return start_.time != 0 || damage_; }
+    uint16_t GetFormatVersion() const { return start_.version; }  // the lowest one; 0: unknown
     const StoredArchiveOptions& GetStoredOptions() const { return options_; }
     uint64_t GetLastItemId() const { return last_item_id_; }  // ITEM_ID_MAX: unknown
     const std::shared_ptr<KeyValueStorage>& GetKeyValueStorage() const { return values_; }
     const std::vector<UnitInfoSource>& GetUnitInfoSources() const { return unit_info_; }
 
     // The bytes of a DataType, in this and all earlier sessions; 3: the end of the data that items
-    // use, all ones when unknown. Throws 0x1703E9 for others.
+    // use, all ones when unknown. Throws InvalidApiUsage for others.
     uint64_t GetDataCounter(uint32_t type) const;
     void SubtractDataCounter(DataType type, uint64_t size);  // not below 0
     SliceSizes GetSliceSizes(uint64_t slice_id) const;       // of merged sessions
 
     // ---- Items
 
-    // Null when there are none.
+    // Null when there are none. Where damage may have cost some, they end with it.
     std::unique_ptr<MulitiInputChildren> GetChildren(uint64_t id) const;
     // Children that a session without an end names only on the way to others: it did not come to
     // writing them as children.
@@ -83,6 +88,7 @@ private:
     };
 
     void SetCheckpoint();
+    void FindIncompleteItems();
 
     SessionStart start_{};
     StoredArchiveOptions options_{};
@@ -92,6 +98,10 @@ private:
     std::map<uint64_t, DataSizes> sizes_;  // of merged sessions, by their last item
     std::vector<UnitInfoSource> unit_info_;
     std::shared_ptr<KeyValueStorage> values_;
+
+    Common::Error damage_;
+    uint64_t damage_offset_ = 0;
+    std::unordered_set<uint64_t> incomplete_items_;  // that may have lost children
 
     std::unordered_map<uint64_t, std::vector<InputStream>> children_;  // by the parent
     // Records of items that paths lead through, by the parent and their own id. Kept only of

@@ -37,7 +37,7 @@ class InputLinkHelper final : public LinkHelper {
 public:
     explicit InputLinkHelper(InputArchive& archive) : archive_(archive) {}
 
-    // The item must be open. Throws 0x1703EF for one that isn't.
+    // The item must be open. Throws DataReadError for one that isn't.
     bool PrepareLinkedItem(uint64_t id) override;
     UnitPosition GetItemPosition(uint64_t id) override;
 

@@ -12,7 +12,7 @@ public:
 
     size_t Read(void* buffer, size_t size) override;
     uint64_t Skip(uint64_t size) override;
-    Common::Error GetError() override;  // 0x1703EA at the end
+    Common::Error GetError() override;  // UnexpectedEndOfStream at the end
 
     // Goes to the last key point that is not behind this offset, or to the beginning, and gives its
     // offset.

@@ -27,16 +27,66 @@ void ForEachRecord(InputStream& stream, Function function) {
     } while (count == records.size());
 }
 
+// The records of the metadata, unit by unit.
+class MetadataUnits {
+public:
+    MetadataUnits(InputStreamManager& manager, MetadataEnd& end)
+        : manager_(manager), producer_(manager, end) {}
+
+    // Where the next record stands, or null behind the last one. Throws for a damaged unit, and the
+    // next call goes on behind it.
+    InputStream* GetCurrent() {
+        while (!current_ || current_->IsAtEnd()) {
+            SkipRest();
+            const UnitPosition unit = producer_.GetNextPosition();
+            if (!unit.IsValid()) return nullptr;
+            current_ = Open(unit);
+        }
+        return &*current_;
+    }
+    void SkipRest() {
+        if (current_) position_ = current_->GetPosition();
+        current_.reset();
+    }
+
+    UnitPosition GetPosition() const { return current_ ? current_->GetPosition() : position_; }
+    bool IsBehindGap() const { return producer_.IsBehindGap(); }  // the current one
+
+private:
+    InputStream Open(UnitPosition unit) const {
+        const uint32_t size = manager_.GetUnpackedSize(unit.unit_offset);
+        uint32_t word = 0;  // with the size of all that follows
+        manager_.ReadAt(unit, &word, sizeof word);
+        uint8_t last;  // throws for a unit that is not whole
+        manager_.ReadAt({unit.unit_offset, size - 1}, &last, sizeof last);
+        if (size != sizeof word + GetPackedSize(word)) throw MakeMetadataReadError(unit);
+        return {manager_, {unit.unit_offset, sizeof word}, GetPackedSize(word)};
+    }
+
+    InputStreamManager& manager_;
+    MetadataStreamProducer producer_;
+    std::optional<InputStream> current_;
+    UnitPosition position_{0, 0};  // behind the last record, between units
+};
+
+// Whether the archive is to blame, and not the disk or the network, which may do better next time.
+bool IsDamage(Common::Error error) {
+    constexpr uint32_t kArchiveErrors = 0x17;
+    while (error && error.GetCode() >> 16 == kArchiveErrors) error = error.GetReason();
+    return !error;
+}
+
 }  // namespace
 
 // ---- One session
 
 class SessionLoader {
 public:
-    SessionLoader(InputSession& session, SequenceInputStream& stream)
-        : session_(session), stream_(stream) {}
+    explicit SessionLoader(InputSession& session) : session_(session) {}
 
-    PreloadSessionResult Load();
+    // Reads up to the end of the session or of the unit. Without a result, the session goes on in
+    // the next one. Damage costs it the rest of the unit.
+    std::optional<PreloadSessionResult> LoadUnit(MetadataUnits& units);
 
 private:
     std::optional<PreloadSessionResult> ReadRecord(uint16_t tag);
@@ -49,21 +99,36 @@ private:
 
     std::unique_ptr<InputStream> GetRecord();  // the data of a sized one; an empty one fails
     [[noreturn]] void Fail(Common::Here here = {}) {
-        throw MakeMetadataReadError(stream_.GetPosition(), here);
+        throw MakeMetadataReadError(stream_->GetPosition(), here);
+    }
+    void SetDamageBefore(UnitPosition position) {
+        session_.SetDamage(MakeMetadataReadError(position), position.unit_offset - 1);
     }
 
     InputSession& session_;
-    SequenceInputStream& stream_;
+    InputStream* stream_ = nullptr;                   // the unit
+    UnitPosition gap_end_;                            // of the first gap between the units
     std::unordered_map<uint64_t, uint64_t> parents_;  // of the items that paths lead through
 };
 
-PreloadSessionResult SessionLoader::Load() {
-    uint16_t tag;
-    while (const size_t size = stream_.Read(&tag, sizeof tag)) {
-        if (size < sizeof tag) Fail();  // what comes next can't be read
-        if (const auto result = ReadRecord(tag)) return *result;
+std::optional<PreloadSessionResult> SessionLoader::LoadUnit(MetadataUnits& units) {
+    try {
+        stream_ = units.GetCurrent();
+        if (!stream_) return session_.IsStarted() ? SF_BROKEN : SF_EMPTY;
+        if (units.IsBehindGap() && session_.IsStarted() && !gap_end_.IsValid())
+            gap_end_ = stream_->GetPosition();
+        while (!stream_->IsAtEnd())
+            if (const auto result = ReadRecord(ReadExact<uint16_t>(*stream_))) return result;
+    } catch (const Common::Error& error) {
+        if (!IsDamage(error)) throw;
+        const UnitPosition position = units.GetPosition();
+        const bool is_told = error.GetCode() == Messages::MetadataReadError.code ||
+                             error.GetCode() == Messages::UnsupportedArchiveVersion.code;
+        session_.SetDamage(is_told ? error : MakeMetadataReadError(position).AddReason(error),
+                           position.unit_offset);
+        units.SkipRest();
     }
-    return session_.IsStarted() ? SF_BROKEN : SF_EMPTY;
+    return {};
 }
 
 std::optional<PreloadSessionResult> SessionLoader::ReadRecord(uint16_t tag) {
@@ -73,21 +138,26 @@ std::optional<PreloadSessionResult> SessionLoader::ReadRecord(uint16_t tag) {
         MD_LINKS};
     if (!session_.IsStarted() &&
         std::ranges::find(kOnlyInSessions, tag) != std::end(kOnlyInSessions))
-        Fail();
+        SetDamageBefore(stream_->GetPosition());  // what begins the session is lost
 
     switch (tag) {
-        case MD_SESSION_START:
+        case MD_SESSION_START: {
             if (session_.IsStarted()) Fail();
-            session_.start_ = ReadExact<SessionStart>(stream_);
-            if (session_.start_.version >> 8 > kNewestMajorVersion) return SF_UNSUPPORTED;
+            const auto start = ReadExact<SessionStart>(*stream_);
+            if (start.version >> 8 > kNewestMajorVersion)
+                throw Common::Error(Messages::UnsupportedArchiveVersion);
+            session_.start_ = start;
             break;
+        }
         case MD_SESSION_END:
-            session_.last_item_id_ = ReadExact<uint64_t>(stream_);
+            // A session that was killed may have gaps, but no such end.
+            if (gap_end_.IsValid()) SetDamageBefore(gap_end_);
+            session_.last_item_id_ = ReadExact<uint64_t>(*stream_);
             session_.path_items_.clear();  // each of them is somebody's child by now
             return SF_FINISHED;
         case MD_SESSION_END_ERROR:
         case MD_SYNCHRO:
-            session_.last_item_id_ = ReadExact<uint64_t>(stream_);
+            session_.last_item_id_ = ReadExact<uint64_t>(*stream_);
             return SF_INTERRUPTED;
         case MD_SESSION_ABORT:
             return SF_ABORTED;
@@ -98,11 +168,11 @@ std::optional<PreloadSessionResult> SessionLoader::ReadRecord(uint16_t tag) {
             ReadTree();
             break;
         case MD_SESSION_GUID:
-            SkipSizedBlock(stream_);
+            SkipSizedBlock(*stream_);
             if (session_.IsStarted()) return SF_INTERRUPTED;  // this is the next one's
             break;
         case MD_ARCHIVE_OPTIONS:
-            session_.options_ = ReadSizedStruct<StoredArchiveOptions>(stream_);
+            session_.options_ = ReadSizedStruct<StoredArchiveOptions>(*stream_);
             break;
         case MD_INVALIDATED_ITEMS:
         case MD_INVALIDATED_ITEMS_2:
@@ -124,17 +194,17 @@ std::optional<PreloadSessionResult> SessionLoader::ReadRecord(uint16_t tag) {
             ReadValues();
             break;
         case MD_DATA_END:
-            session_.data_end_ = ReadSizedStruct<uint64_t>(stream_);
+            session_.data_end_ = ReadSizedStruct<uint64_t>(*stream_);
             break;
         default:
             if (tag < kFirstSizedTag) Fail();
-            SkipSizedBlock(stream_);
+            SkipSizedBlock(*stream_);
     }
     return {};
 }
 
 std::unique_ptr<InputStream> SessionLoader::GetRecord() {
-    auto record = stream_.SliceFromCurrent();
+    auto record = stream_->SliceFromCurrent();
     if (!record) Fail();
     return record;
 }
@@ -159,7 +229,7 @@ void SessionLoader::ReadTree() {
 }
 
 void SessionLoader::ReadInvalidatedItems(uint16_t tag) {
-    const auto record = stream_.SliceFromCurrent();
+    const auto record = stream_->SliceFromCurrent();
     if (!record) return;
     std::vector<IdRun>& runs = session_.invalidated_;
     const auto add = [&](uint64_t first, uint64_t last) {
@@ -205,66 +275,54 @@ void SessionLoader::ReadLinks() {
 }
 
 void SessionLoader::ReadUnitInfo() {
-    ReadExact<uint32_t>(stream_);  // the size; that of the entries stands behind the offsets
-    const uint64_t first = ReadExact<uint64_t>(stream_);
-    const uint64_t last = ReadExact<uint64_t>(stream_);
-    if (const auto entries = stream_.SliceFromCurrent())
+    ReadExact<uint32_t>(*stream_);  // the size; that of the entries stands behind the offsets
+    const uint64_t first = ReadExact<uint64_t>(*stream_);
+    const uint64_t last = ReadExact<uint64_t>(*stream_);
+    if (const auto entries = stream_->SliceFromCurrent())
         session_.unit_info_.push_back({first, last, entries->RawAccessToEnd()});
 }
 
 void SessionLoader::ReadValues() {
-    const auto record = stream_.SliceFromCurrent();
+    const auto record = stream_->SliceFromCurrent();
     if (!record) return;
     SkipSizedBlock(*record);
     session_.values_->Deserialize(*record);
-}
-
-PreloadSessionResult LoadSession(InputSession& session, SequenceInputStream& stream) {
-    try {
-        return SessionLoader(session, stream).Load();
-    } catch (const Common::Error& error) {
-        if (error.GetCode() == Messages::MetadataReadError.code) throw;
-        throw MakeMetadataReadError(stream.GetPosition()).AddReason(error);
-    }
 }
 
 // ---- All sessions
 
 namespace {
 
-// Whether the archive is to blame, and not the disk or the network, which may do better next time.
-bool IsDamage(Common::Error error) {
-    constexpr uint32_t kArchiveErrors = 0x17;
-    while (error && error.GetCode() >> 16 == kArchiveErrors) error = error.GetReason();
-    return !error;
+PreloadSessionResult LoadSession(InputSession& session, MetadataUnits& units) {
+    SessionLoader loader(session);
+    for (;;)
+        if (const auto result = loader.LoadUnit(units)) return *result;
 }
 
 }  // namespace
 
 PreloadSessionResult SessionPreloader::PreloadSessions() {
-    SequenceInputStream stream(manager_, std::make_unique<MetadataStreamProducer>(manager_, end_));
+    MetadataUnits units(manager_, end_);
     const auto values = std::make_shared<KeyValueStorage>();
     total_ = std::make_unique<InputSession>(values);
     PreloadSessionResult last_result = SF_EMPTY;
-    for (bool is_damaged = false; !is_damaged;) {
+    Common::Error refusal;  // unless a session follows whose beginning can be read
+    for (;;) {
         auto session = std::make_unique<InputSession>(values);
-        PreloadSessionResult result;
-        try {
-            result = LoadSession(*session, stream);
-        } catch (const Common::Error& error) {
-            if (!IsDamage(error) || (!last_ && !session->IsStarted())) throw;
-            Common::TraceErrorAtLevel3(error);
-            is_damaged = true;
+        const PreloadSessionResult result = LoadSession(*session, units);
+        if (const Common::Error damage = session->GetDamage()) {
+            Common::TraceErrorAtLevel3(damage);
             end_.tail = METADATA_BROKEN;
-            result = session->IsStarted() ? SF_BROKEN : SF_EMPTY;
+            if (!last_ || damage.GetCode() == Messages::UnsupportedArchiveVersion.code)
+                refusal = damage;
         }
+        if (session->GetFormatVersion() != 0) refusal = {};
+
         if (result == SF_ABORTED) continue;
         if (result == SF_EMPTY) {
             if (last_) last_->AddTrailingRecords(*session);
             break;
         }
-        if (result == SF_UNSUPPORTED) throw Common::Error(Messages::UnsupportedArchiveVersion);
-
         if (last_) {
             total_->Merge(*last_);
             last_complete_item_id_ = total_->GetLastItemId();
@@ -273,10 +331,7 @@ PreloadSessionResult SessionPreloader::PreloadSessions() {
         last_ = std::move(session);
         last_result = result;
     }
-    // Nothing can follow a unit whose data seems to end before it does.
-    const UnitPosition end = stream.GetPosition();
-    if (end.IsValid() && end.offset_in_unit < manager_.GetUnpackedSize(end.unit_offset))
-        end_.tail = METADATA_BROKEN;
+    Common::ThrowIfError(refusal);
     return last_result;
 }
 
@@ -295,12 +350,19 @@ std::shared_ptr<ArchiveOptions> CheckArchiveOptions(Common::ri_file& metadata) {
     const uint64_t first_unit = RoundUp(manager.GetDataStartPosition(), manager.GetPaddingSize());
     if (manager.GetFileEnd() <= first_unit) return options;
 
-    SequenceInputStream stream(manager, std::make_unique<HeaderUnitStreamProducer>(manager));
-    InputSession session(std::make_shared<KeyValueStorage>());
-    if (LoadSession(session, stream) == SF_EMPTY) throw Common::Error(kNoSessionError);
-    session.GetStoredOptions().ApplyTo(*options);
-    options->SetArchiveVersion(session.GetFormatVersion());
-    return options;
+    MetadataEnd end;
+    MetadataUnits units(manager, end);
+    Common::Error damage;  // the first
+    for (;;) {
+        InputSession session(std::make_shared<KeyValueStorage>());
+        const auto result = SessionLoader(session).LoadUnit(units);
+        if (!damage) damage = session.GetDamage();
+        if (result == SF_EMPTY) throw damage ? damage : Common::Error(kNoSessionError);
+        if (!session.IsStarted() || session.GetDamage()) continue;
+        session.GetStoredOptions().ApplyTo(*options);
+        options->SetArchiveVersion(session.GetFormatVersion());
+        return options;
+    }
 }
 
 void CheckArchiveSchema(Common::ri_file& metadata, uint16_t expected) {

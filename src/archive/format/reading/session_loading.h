@@ -3,24 +3,21 @@
 #include "archive/format/reading/input_session.h"
 #include "archive/format/records/metadata_producers.h"
 
-// Reads the sessions of an archive. The error of damage is 0x1703EE, with the position of the
-// record and what went wrong there as its reason.
+// Reads the sessions of an archive. The error of damage is MetadataReadError, with the position of
+// the record and what went wrong there as its reason.
 namespace ArchiveApi {
-
-// Reads one session into an empty one, which keeps what came before damage. SF_EMPTY: the metadata
-// ended before one began.
-PreloadSessionResult LoadSession(InputSession& session, SequenceInputStream& stream);
 
 // Reads all sessions when an archive is opened. The stream manager outlives it and its sessions.
 class SessionPreloader {
 public:
     explicit SessionPreloader(InputStreamManager& manager) : manager_(manager) {}
 
-    // Gives how the last session ended. To be called once. A damaged record ends the metadata: what
-    // comes before it counts, and the tail is METADATA_BROKEN. Throws 0x1703EE when that is
-    // nothing, and 0x1703F6 for a newer format.
+    // Gives how the last session ended. To be called once. A damaged record costs the rest of its
+    // unit. Then the tail is METADATA_BROKEN, and the children of items that may have lost some end
+    // with MetadataReadError. That is thrown when no session is left, and UnsupportedArchiveVersion
+    // for a newer format.
     PreloadSessionResult PreloadSessions();
-    // All sessions in one. To be called once. Throws 0x1703E9 when there are none.
+    // All sessions in one. To be called once. Throws InvalidApiUsage when there are none.
     std::unique_ptr<InputSession> GetTotalSession();
 
     InputSession* GetLastSession() { return last_.get(); }  // null when there is none
@@ -41,8 +38,8 @@ constexpr uint32_t kNoSessionError = 0x170404;
 
 // The options that the first session was written with; the usual ones without any metadata.
 std::shared_ptr<ArchiveOptions> CheckArchiveOptions(Common::ri_file& metadata);
-// Throws 0x1703F6 for an archive whose schema is another one, or can't be told. Metadata that can't
-// be read passes when 0 is expected.
+// Throws UnsupportedArchiveVersion for an archive whose schema is another one, or can't be told.
+// Metadata that can't be read passes when 0 is expected.
 void CheckArchiveSchema(Common::ri_file& metadata, uint16_t expected);
 
 }  // namespace ArchiveApi

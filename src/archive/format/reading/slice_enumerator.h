@@ -50,7 +50,8 @@ struct Slice {
     std::optional<SliceStatistics> statistics{};
 };
 
-// Reads the attributes. Throws 0x170813 for one that is cut; for statistics it gives none.
+// Reads the attributes. Throws IncorrectItemEssence for one that is cut; for statistics it gives
+// none.
 Slice ReadSlice(Item& item);
 
 // Over the slices of an archive, which outlives it. Stands before the first one until Next is

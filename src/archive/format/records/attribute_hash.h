@@ -13,8 +13,8 @@ public:
     void AddPart(const HashDataInfo& blocks, UnitPosition begin, uint32_t size);
 
     // Where a block lies: a mark whose unit reaches to the end of the one with the block's last
-    // byte. Null when some of it is damaged or gone. Throws 0x1703E9 for no block of the attribute.
-    // The first call finds all of them.
+    // byte. Null when some of it is damaged or gone. Throws InvalidApiUsage for no block of the
+    // attribute. The first call finds all of them.
     std::shared_ptr<Mark> GetMark(InputStreamManager& data, uint32_t block);
 
 private:

@@ -56,7 +56,7 @@ struct NonresidentAttribute {
     std::map<uint64_t, std::shared_ptr<Mark>> key_points{};  // places to read from, by offset
 };
 
-// Both marks must be known, else 0x1703E8 is thrown and nothing written.
+// Both marks must be known, else LibraryInternalError is thrown and nothing written.
 void WriteNonresidentToStream(SimpleOutputStream& stream, const NonresidentPart& part);
 
 }  // namespace ArchiveApi

@@ -33,6 +33,11 @@ InvalidationState OutputInvalidateSupp::IsItemInvalidated(uint64_t id) {
     return items_.contains(id) ? ITEM_INVALIDATED : ITEM_VALID;
 }
 
+bool OutputInvalidateSupp::HasInvalidatedItems() {
+    const std::lock_guard lock(mutex_);
+    return !items_.empty();
+}
+
 void OutputInvalidateSupp::SetAttributeCount(uint64_t id, uint32_t attribute, uint32_t parts) {
     const std::lock_guard lock(mutex_);
     changed_ = true;
@@ -91,6 +96,11 @@ InvalidationState InputSessionInvalidateSupp::IsItemInvalidated(uint64_t id) {
     return others_.IsItemInvalidated(id) ? ITEM_INVALIDATED : ITEM_VALID;
 }
 
+bool InputSessionInvalidateSupp::HasInvalidatedItems() {
+    return OutputInvalidateSupp::HasInvalidatedItems() || !before_checkpoint_.IsEmpty() ||
+           !others_.IsEmpty();
+}
+
 std::optional<uint32_t> InputSessionInvalidateSupp::GetAttributeCount(uint64_t id,
                                                                       uint32_t attribute) {
     const auto count = OutputInvalidateSupp::GetAttributeCount(id, attribute);
@@ -107,6 +117,11 @@ void InputInvalidateSupp::InvalidateItem(uint64_t id) {
 InvalidationState InputInvalidateSupp::IsItemInvalidated(uint64_t id) {
     const InvalidationState state = output_ ? output_->IsItemInvalidated(id) : ITEM_VALID;
     return state || !session_ ? state : session_->IsItemInvalidated(id);
+}
+
+bool InputInvalidateSupp::HasInvalidatedItems() {
+    return (output_ && output_->HasInvalidatedItems()) ||
+           (session_ && session_->HasInvalidatedItems());
 }
 
 void InputInvalidateSupp::SetAttributeCount(uint64_t id, uint32_t attribute, uint32_t parts) {

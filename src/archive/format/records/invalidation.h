@@ -24,6 +24,7 @@ public:
     virtual ~InvalidateItemsSupp() = default;
     virtual void InvalidateItem(uint64_t id) = 0;
     virtual InvalidationState IsItemInvalidated(uint64_t id) = 0;
+    virtual bool HasInvalidatedItems() = 0;
     // The attribute is given by its index among the item's non-resident ones.
     virtual void SetAttributeCount(uint64_t id, uint32_t attribute, uint32_t parts) = 0;
     virtual std::optional<uint32_t> GetAttributeCount(uint64_t id, uint32_t attribute) = 0;
@@ -36,6 +37,7 @@ class OutputInvalidateSupp : public InvalidateItemsSupp {
 public:
     void InvalidateItem(uint64_t id) override;
     InvalidationState IsItemInvalidated(uint64_t id) override;
+    bool HasInvalidatedItems() override;
     void SetAttributeCount(uint64_t id, uint32_t attribute, uint32_t parts) override;
     std::optional<uint32_t> GetAttributeCount(uint64_t id, uint32_t attribute) override;
 
@@ -63,6 +65,7 @@ public:
     InvalidateHandler() = default;
     explicit InvalidateHandler(std::vector<IdRun> runs);
     bool IsItemInvalidated(uint64_t id) const;
+    bool IsEmpty() const { return runs_.empty(); }
 
 private:
     std::vector<IdRun> runs_;  // sorted, with gaps between them
@@ -78,6 +81,7 @@ public:
           stored_partial_(std::move(partial)) {}
 
     InvalidationState IsItemInvalidated(uint64_t id) override;
+    bool HasInvalidatedItems() override;
     std::optional<uint32_t> GetAttributeCount(uint64_t id, uint32_t attribute) override;
 
 private:
@@ -86,7 +90,7 @@ private:
 };
 
 // That of an archive: of its sessions, and of the one that is being appended, which takes what is
-// new. Without that one, InvalidateItem throws 0x1703E9. Neither is owned; both may be null.
+// new. Without that one, InvalidateItem throws InvalidApiUsage. Neither is owned; both may be null.
 class InputInvalidateSupp final : public InvalidateItemsSupp {
 public:
     void SetSession(InvalidateItemsSupp* session) { session_ = session; }
@@ -94,6 +98,7 @@ public:
 
     void InvalidateItem(uint64_t id) override;
     InvalidationState IsItemInvalidated(uint64_t id) override;
+    bool HasInvalidatedItems() override;
     void SetAttributeCount(uint64_t id, uint32_t attribute, uint32_t parts) override;
     std::optional<uint32_t> GetAttributeCount(uint64_t id, uint32_t attribute) override;
 

@@ -17,7 +17,7 @@ class KeyValueStorage {
 public:
     using Value = std::vector<uint8_t>;
 
-    // Gives the key. Throws 0x1703E9 for more than 65535 bytes.
+    // Gives the key. Throws InvalidApiUsage for more than 65535 bytes.
     Md5Digest Put(std::span<const uint8_t> value);
     const Value* Find(const Md5Digest& key) const;  // null: unknown. Lasts as long as the storage
 

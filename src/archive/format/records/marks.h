@@ -21,7 +21,7 @@ private:
     std::shared_ptr<Mark> first_, last_;
 };
 
-// An offset where units end, and no place in data: what else is asked throws 0x1703E9.
+// An offset where units end, and no place in data: what else is asked throws InvalidApiUsage.
 class EndMark : public Mark {
 public:
     uint32_t GetUnitSize() final;
@@ -52,7 +52,8 @@ private:
 };
 
 // The size of the units from the one with the first mark to the second, or to the end of the first
-// when both lie there. Throws 0x1703E8 for marks that don't follow each other within 4 GiB.
+// when both lie there. Throws LibraryInternalError for marks that don't follow each other within 4
+// GiB.
 uint32_t GetUnitSpan(Mark& begin, Mark& end);
 
 }  // namespace ArchiveApi

@@ -11,8 +11,9 @@ MetadataStreamProducer::MetadataStreamProducer(InputStreamManager& manager, Meta
 }
 
 std::optional<MetadataStreamProducer::Unit> MetadataStreamProducer::FindNext() {
+    constexpr uint64_t kMostFiller = 32;  // encrypted files have it for their cipher blocks
     const uint32_t padding = manager_.GetPaddingSize();
-    bool is_behind_damage = false;
+    std::optional<uint64_t> first_damaged;  // of those that the next sound unit may void
     uint64_t gap = 0;
     while (cursor_ < end_.offset) {
         const uint64_t offset = cursor_;
@@ -23,25 +24,24 @@ std::optional<MetadataStreamProducer::Unit> MetadataStreamProducer::FindNext() {
             gap += cursor_ - offset;
             continue;
         }
-        end_.has_gap |= gap > 2 * padding;  // encrypted files have filler for cipher blocks
+        end_.has_gap |= gap > 2 * padding;
         cursor_ = RoundUp(offset + size, padding);
-        if (state != UNIT_VALID) {
-            is_behind_damage = true;
-            continue;
-        }
-        const uint8_t type = manager_.GetBlockTypeAt(offset);
-        if (is_behind_damage && type != BLOCK_TYPE_REVERT) {
+        const bool is_revert = manager_.GetBlockTypeAt(offset) == BLOCK_TYPE_REVERT;
+        if (state != UNIT_VALID && offset >= damage_end_) {
+            if (!first_damaged) first_damaged = offset;
+        } else if (!first_damaged) {
+            return Unit{offset, is_revert, gap > kMostFiller};
+        } else if (is_revert) {
+            first_damaged.reset();
+        } else {
             end_.tail = METADATA_BROKEN;
-            cursor_ = end_.offset;
-            return {};
+            damage_end_ = offset;
+            cursor_ = *std::exchange(first_damaged, std::nullopt);
         }
-        if (!is_behind_damage && IsMetadataBlock(type))
-            return Unit{offset, type == BLOCK_TYPE_REVERT};
-        is_behind_damage = false;
     }
     end_.offset = cursor_;
-    if (is_behind_damage) {
-        end_.tail = METADATA_INCOMPLETE;
+    if (first_damaged) {
+        end_.tail = std::max(end_.tail, METADATA_INCOMPLETE);
         ++end_.revert_count;
     }
     return {};
@@ -50,6 +50,7 @@ std::optional<MetadataStreamProducer::Unit> MetadataStreamProducer::FindNext() {
 UnitPosition MetadataStreamProducer::GetNextPosition() {
     while (current_) {
         const Unit unit = *current_;
+        is_behind_gap_ = unit.is_behind_gap;
         current_ = FindNext();
         if (unit.is_revert || (current_ && current_->is_revert)) continue;
         // Only of the last one the end may not have reached the disk.
@@ -58,12 +59,6 @@ UnitPosition MetadataStreamProducer::GetNextPosition() {
         ++end_.revert_count;
     }
     return {};
-}
-
-UnitPosition HeaderUnitStreamProducer::GetNextPosition() {
-    if (std::exchange(is_done_, true)) return {};
-    MetadataEnd end;
-    return MetadataStreamProducer(manager_, end).GetNextPosition();
 }
 
 }  // namespace ArchiveApi

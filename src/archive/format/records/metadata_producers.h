@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "archive/format/units/input_streams.h"
+#include "archive/format/units/input_stream_manager.h"
 
 // Which units make up the metadata. A backup that was killed may leave damaged ones at the end. The
 // next one voids them with a unit of type BLOCK_TYPE_REVERT, which takes back what stands before
@@ -22,34 +22,28 @@ struct MetadataEnd {
     bool has_gap = false;       // between units lies what is none: a crash leaves that, or damage
 };
 
-// Gives the units of all sessions. `end` is complete after the last one.
-class MetadataStreamProducer final : public PositionProducer {
+// Gives the units of all sessions: also damaged ones that nothing voids, since only their end word
+// may be wrong. `end` is complete after the last one.
+class MetadataStreamProducer {
 public:
     MetadataStreamProducer(InputStreamManager& manager, MetadataEnd& end);
-    UnitPosition GetNextPosition() override;
+    UnitPosition GetNextPosition();  // invalid after the last one
+    // Whether more than filler lies between the one that was given last and the one before it.
+    bool IsBehindGap() const { return is_behind_gap_; }
 
 private:
     struct Unit {
         uint64_t offset;
-        bool is_revert;
+        bool is_revert, is_behind_gap;
     };
     std::optional<Unit> FindNext();
 
     InputStreamManager& manager_;
     MetadataEnd& end_;
     uint64_t cursor_;
+    uint64_t damage_end_ = 0;  // up to here nothing voids damaged units
     std::optional<Unit> current_;
-};
-
-// Gives the first unit only, with the header of the first session.
-class HeaderUnitStreamProducer final : public PositionProducer {
-public:
-    explicit HeaderUnitStreamProducer(InputStreamManager& manager) : manager_(manager) {}
-    UnitPosition GetNextPosition() override;
-
-private:
-    InputStreamManager& manager_;
-    bool is_done_ = false;
+    bool is_behind_gap_ = false;
 };
 
 }  // namespace ArchiveApi

@@ -20,7 +20,8 @@ public:
 
     // Packs the data, with its length in front, into a buffer for FinishUnit, which grows where it
     // has to. Gives the packed size. The levels 1 to 11 make a zlib stream, 2 without compressing;
-    // 0 is for data that is stored as it is, and needs no packing. Throws 0x1703E8 for others.
+    // 0 is for data that is stored as it is, and needs no packing. Throws LibraryInternalError for
+    // others.
     size_t Pack(uint32_t level, std::span<const uint8_t> data, std::vector<uint8_t>& buffer);
 
 private:

@@ -14,8 +14,8 @@
 namespace ArchiveApi {
 
 // Gives the key of an existing file to whom the first of the protectors belongs: a password, or a
-// PKCS #12 container in place of the certificate. 0x40014 when it does not open the file, 0x40007
-// for damaged information.
+// PKCS #12 container in place of the certificate. FileAccessDenied when it does not open the file,
+// CannotOpenFile for damaged information.
 Common::Error RecoverEncryptionSettings(const Crypto::EncryptionParameters& parameters,
                                         const Crypto::KeyInformation& information,
                                         Crypto::KeyBlob& key);

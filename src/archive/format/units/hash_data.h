@@ -39,7 +39,7 @@ struct HashBlock {
 };
 
 // The blocks of one record, or of several that were put together. For an index that is not below
-// the count, functions throw 0x1703E9.
+// the count, functions throw InvalidApiUsage.
 class HashDataInfo {
 public:
     HashDataInfo() = default;
@@ -70,7 +70,7 @@ private:
 
 // There is at least one block. A stream that fails keeps its error.
 void WriteHashData(SimpleOutputStream& stream, std::span<const HashBlock> blocks);
-// Throws 0x1703EC, 0x1703EF or 0x1703E8 for what is no such record.
+// Throws ArchiveReadError, DataReadError or LibraryInternalError for what is no such record.
 HashDataInfo ReadHashDataInfo(SimpleInputStream& stream);
 
 struct HashBlockPlace {

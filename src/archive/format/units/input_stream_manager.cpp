@@ -56,6 +56,13 @@ bool IsEndWord(const uint8_t* bytes, const UnitHeader& header) {
            GetPackedSize(word) == header.GetUnitSize() - header.size;
 }
 
+// Whether neither the word nor the length of a unit stands there, as where its space was freed.
+bool IsGone(std::span<const uint8_t> bytes, uint32_t word, uint32_t length) {
+    uint32_t beginning[2] = {};
+    std::memcpy(beginning, bytes.data(), std::min(sizeof beginning, bytes.size()));
+    return beginning[0] != word && beginning[1] != length;
+}
+
 class RawUnitInfoIterator final : public UnitsIterator {
 public:
     explicit RawUnitInfoIterator(const std::map<uint64_t, UnitInfoSource>& sources)
@@ -267,7 +274,10 @@ void InputStreamManager::Load(InputCompressionUnit& unit) {
     const size_t size = kLengthSize + unit.GetUnpackedSize();
     std::span<uint8_t> data;
     if (GetCompressionTypeOfWord(unit.header.word) == COMPRESSION_STORED) {
-        data = packed.first(std::min(size, packed.size()));
+        // Nobody has looked at a listed unit before, and zeros must not pass for data.
+        const bool is_gone =
+            unit.is_listed && IsGone({bytes.get(), read}, unit.header.word, unit.GetUnpackedSize());
+        data = packed.first(is_gone ? 0 : std::min(size, packed.size()));
         unit.is_whole = data.size() == size;
         unit.buffer = std::move(bytes);
     } else {
@@ -277,7 +287,7 @@ void InputStreamManager::Load(InputCompressionUnit& unit) {
         if (!unit.is_whole) {
             // In damaged data nobody can tell which bytes are right; a cut leaves the beginning.
             const UnpackedBeginning beginning = UnpackBeginning(packed, data);
-            data = data.first(beginning.is_damaged ? 0 : beginning.size);
+            data = data.first(unit.has_end || beginning.is_damaged ? 0 : beginning.size);
         }
     }
     unit.data = data.subspan(std::min(kLengthSize, data.size()));

@@ -67,8 +67,9 @@ public:
     uint32_t GetPaddingSize() const { return padding_; }  // 0: none
 
     // Copies unpacked data, and gives how much: less than asked for only where the data ends, 0
-    // where there is no unit. Throws 0x1703F5 for a packed unit that is damaged, and behind the end
-    // of one that is cut. Changed bytes of a unit that is stored as it is are not noticed here.
+    // where there is no unit. Throws DecompressionError for a packed unit that is damaged, and
+    // behind the end of one that is cut. Changed bytes of a unit that is stored as it is are not
+    // noticed here.
     size_t ReadAt(UnitPosition position, void* buffer, size_t size);
 
     // What lies at this offset, and the size of that unit in the file, 0 where it is not known.

@@ -15,11 +15,11 @@
 // missing. The next call then throws that, so a piece that is gone never passes for the end.
 namespace ArchiveApi {
 
-// 0x1703EE, with the position as its parameters "AbsoluteOffset" and "Offset".
+// MetadataReadError, with the position as its parameters "AbsoluteOffset" and "Offset".
 Common::Error MakeMetadataReadError(UnitPosition position, Common::Here here = {});
 
 // A place in data that was written earlier. Without a size of its unit, GetUnitSize throws
-// 0x1703E8.
+// LibraryInternalError.
 std::shared_ptr<Mark> MakeInputMark(UnitPosition position, uint32_t unit_size = ~uint32_t{0});
 
 // A window over the data of one unit. Copies are cheap, and read on their own. What a function
@@ -28,13 +28,14 @@ class InputStream final : public SimpleInputStream {
 public:
     InputStream(InputStreamManager& manager, UnitPosition start, uint32_t size)
         : manager_(&manager), start_(start), size_(size) {}
-    // The stream whose length stands at this position. Throws 0x1703EE when it can't be read.
+    // The stream whose length stands at this position. Throws MetadataReadError when it can't be
+    // read.
     static std::unique_ptr<InputStream> CreateInstance(InputStreamManager& manager,
                                                        UnitPosition position);
 
     size_t Read(void* buffer, size_t size) override;
     uint64_t Skip(uint64_t size) override;
-    Common::Error GetError() override;  // 0x1703EA at the end
+    Common::Error GetError() override;  // UnexpectedEndOfStream at the end
 
     bool IsAtEnd() const { return current_ >= size_; }
     uint32_t GetSize() const { return size_; }
@@ -44,7 +45,7 @@ public:
     }
 
     // What comes next, and goes on behind it: a u32 length and so many bytes, or all that is left.
-    // A length that reaches past the end throws 0x1703E9.
+    // A length that reaches past the end throws InvalidApiUsage.
     std::unique_ptr<InputStream> SliceFromCurrent();
     std::unique_ptr<InputStream> SliceToEnd();
     // The same to read later.
@@ -66,7 +67,7 @@ public:
 };
 
 // The pieces of a stream of the data file that begins here. Where one is missing, it throws
-// 0x1703EF after those before it.
+// DataReadError after those before it.
 std::unique_ptr<PositionProducer> MakeDefaultPositionProducer(InputStreamManager& manager,
                                                               UnitPosition start);
 
@@ -82,13 +83,13 @@ public:
 
     size_t Read(void* buffer, size_t size) override { return Pass(buffer, size); }
     uint64_t Skip(uint64_t size) override { return Pass(nullptr, size); }
-    Common::Error GetError() override;  // 0x1703EA at the end
+    Common::Error GetError() override;  // UnexpectedEndOfStream at the end
 
     // Of the next byte; at the end that behind the last one, if there was any.
     UnitPosition GetPosition() const { return position_; }
 
-    // The next bytes, which must lie in one unit, else 0x1703E9 is thrown; and goes on behind them.
-    // Null for none. Their length is given, or stands in front as a u32.
+    // The next bytes, which must lie in one unit, else InvalidApiUsage is thrown; and goes on
+    // behind them. Null for none. Their length is given, or stands in front as a u32.
     std::unique_ptr<InputStream> SliceFromCurrent(uint32_t size);
     std::unique_ptr<InputStream> SliceFromCurrent();
 

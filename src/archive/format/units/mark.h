@@ -7,7 +7,7 @@
 namespace ArchiveApi {
 
 // A place in data that is being written. Where it lies in the file is known once its unit has been
-// placed there; until then Resolve gives false, and the others throw 0x1703E8.
+// placed there; until then Resolve gives false, and the others throw LibraryInternalError.
 class Mark {
 public:
     virtual ~Mark() = default;

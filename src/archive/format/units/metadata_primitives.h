@@ -26,7 +26,7 @@ private:
     const uint32_t start_;
 };
 
-// Throws 0x1703EC when the block is cut.
+// Throws ArchiveReadError when the block is cut.
 void SkipSizedBlock(SimpleInputStream& stream);
 
 // Reads a block into a record: a shorter one leaves zeros at its end, the rest of a longer one is
@@ -58,7 +58,7 @@ struct IdAndOffset {
 };
 #pragma pack(pop)
 
-// Copies a part of such bytes. Throws 0x1703EE when they are not all there.
+// Copies a part of such bytes. Throws MetadataReadError when they are not all there.
 void ReadRawAccess(const RawAccessRecord& source, uint64_t offset, void* buffer, size_t size);
 
 // Records in the data of one unit, sorted by their first number. An incomplete one at the end does
@@ -71,7 +71,7 @@ public:
 
     uint32_t GetCount() const { return records_.size / sizeof(T); }
 
-    // These throw 0x1703EE for what can't be read.
+    // These throw MetadataReadError for what can't be read.
     T Read(uint32_t index) const { return ReadStart<T>(index); }
     std::vector<T> Load() const {
         std::vector<T> all(GetCount());

@@ -23,7 +23,8 @@ private:
 // other threads. The first error is kept, and refuses all that follows.
 //
 // The units of a stream lie one behind the other: while a stream has several, another one that is
-// closed or flushed throws 0x1703E8. One thread at a time uses the manager and its streams.
+// closed or flushed throws LibraryInternalError. One thread at a time uses the manager and its
+// streams.
 //
 // The destructor waits for the units under way. Small streams that are still being gathered are
 // lost then: Flush before.
@@ -36,7 +37,7 @@ public:
                         uint16_t version, uint32_t usual_padding);
 
     std::unique_ptr<OutputStream> CreateStream(uint32_t data_type, bool gather_small);
-    // The type is BLOCK_TYPE_METADATA or BLOCK_TYPE_REVERT; others throw 0x1703E8.
+    // The type is BLOCK_TYPE_METADATA or BLOCK_TYPE_REVERT; others throw LibraryInternalError.
     std::unique_ptr<RandomOutputStream> CreateRandomStream(BlockType type, bool uncompressed);
 
     // Writes all that was closed, and waits for it. With `flush_file` it is on the disk afterwards.
@@ -83,7 +84,7 @@ private:
 //
 //     u16 tag | u32 size of the rest | u64 first offset | u64 last offset | u32 size | units ...
 //
-// Throws 0x1703ED when the file has failed.
+// Throws ArchiveWriteError when the file has failed.
 void WriteUnitInfoRecords(OutputStreamManager& metadata, uint16_t tag, UnitsIterator& units);
 
 }  // namespace ArchiveApi

@@ -76,7 +76,7 @@ public:
     OutputSubStream(const OutputSubStream&) = delete;
     ~OutputSubStream() override { Close(); }
 
-    // After Close, these throw 0x1703E9.
+    // After Close, these throw InvalidApiUsage.
     size_t Write(const void* data, size_t size) override;
     // Takes the last bytes back, as far as they are still in the unit that is being filled. Gives
     // their number.
@@ -106,7 +106,7 @@ private:
 };
 
 // A unit of the metadata, which is built in memory; at most 8 MiB. Its first 4 bytes are a word
-// with the count of the rest. After Flush every call throws 0x1703E8.
+// with the count of the rest. After Flush every call throws LibraryInternalError.
 class RandomOutputStream final : public SimpleOutputStream {
 public:
     RandomOutputStream(OutputStreamManager& manager, BlockType type, uint32_t compression_level);
@@ -116,8 +116,8 @@ public:
     uint32_t Reserve(uint32_t size);  // writes zeros and gives their position
     uint32_t GetPosition() const;
 
-    // Hands the unit over to be written. Throws 0x1703F2 for one that is too large, and 0x1703ED
-    // when the file has failed.
+    // Hands the unit over to be written. Throws BlockTooBig for one that is too large, and
+    // ArchiveWriteError when the file has failed.
     FlushOffsetHolder Flush();
 
 private:

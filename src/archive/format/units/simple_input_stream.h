@@ -14,7 +14,8 @@ public:
     virtual Common::Error GetError() = 0;                // why there was less
 };
 
-// Reads a record of a fixed size. Less throws 0x1703EC, with the stream's error as its reason.
+// Reads a record of a fixed size. Less throws ArchiveReadError, with the stream's error as its
+// reason.
 template <class T>
 T ReadExact(SimpleInputStream& stream, Common::Here here = {}) {
     static_assert(std::is_trivially_copyable_v<T>);

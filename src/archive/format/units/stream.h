@@ -22,7 +22,7 @@ public:
     // For the functions below. The writer is null, or at the end of the file.
     Stream(std::shared_ptr<Common::ri_file> reader, std::shared_ptr<Common::rio_file> writer);
 
-    // ---- The key. At the wrong time, these give 0x1703E9.
+    // ---- The key. At the wrong time, these give InvalidApiUsage.
 
     bool IsEncrypted() const override { return !information_.empty(); }
     Common::Error GetKeyInformation(Crypto::KeyInformation& information) override;
@@ -30,7 +30,7 @@ public:
     Common::Error SetRecoveredKey(const Crypto::KeyBlob& key) override;
 
     // Makes an encrypted file of an empty one, or leaves it plain when there are no protectors.
-    // 0x40003 when none of them has a password.
+    // CannotWriteFile when none of them has a password.
     Common::Error CreateEncryption(const Crypto::EncryptionParameters& parameters);
 
     // ---- The units. Null while an encrypted file has no key.
@@ -56,7 +56,7 @@ private:
     uint32_t compression_level_ = 1;
 };
 
-// Throw the file's errors, and 0x1703F0 for one that is cut in its key information.
+// Throw the file's errors, and StreamTooShort for one that is cut in its key information.
 std::shared_ptr<Stream> OpenReadStream(std::unique_ptr<Common::ri_file> file);
 std::shared_ptr<Stream> OpenReadWriteStream(std::unique_ptr<Common::rio_file> file);
 

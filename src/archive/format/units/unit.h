@@ -43,7 +43,7 @@ constexpr bool IsMetadataBlock(uint8_t type) {
     return type == BLOCK_TYPE_METADATA || type == BLOCK_TYPE_REVERT;
 }
 
-// Throws 0x1703F2 for a size of more than 24 bits.
+// Throws BlockTooBig for a size of more than 24 bits.
 uint32_t PackSizeAndType(uint8_t block_type, uint8_t compression_type, uint64_t size);
 constexpr uint8_t GetBlockType(uint32_t word) { return word & 0xF0; }
 constexpr uint8_t GetCompressionTypeOfWord(uint32_t word) { return word & 0x0F; }

@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "archive/format/reading/input_item.h"
-#include "archive/format/writing/consolidation.h"
+#include "archive/format/records/item_ids.h"
 #include "core/common/tracing.h"
 #include "core/file/messages.h"
 
@@ -26,6 +26,34 @@ uint64_t GetUnitEnd(InputStreamManager& data, uint64_t unit_offset) {
     const uint64_t size = data.GetUnitSize(unit_offset);
     if (size == 0) throw Error(Messages::DataReadError).With("UnitOffset", unit_offset);
     return unit_offset + size;
+}
+
+// Calls `visit` for each item but the root, also for deleted ones, and after that for those below
+// it.
+void VisitItems(InputArchive& input, const std::function<void(InputItem& item)>& visit) {
+    struct Level {
+        std::shared_ptr<InputItem> item;
+        ChildCursor cursor;
+    };
+    std::vector<Level> path;
+    ItemIdSet ids;  // a damaged tree may lead back to itself
+    path.push_back({input.GetItem(ITEM_ID_ROOT), {}});
+    while (!path.empty()) {
+        Level& level = path.back();
+        if (!level.item->MoveToNextChild(level.cursor)) {
+            path.pop_back();
+            continue;
+        }
+        if (!ids.Insert(GetChildId(level.cursor))) continue;
+        const std::shared_ptr<InputItem> item = level.item->GetChild(level.cursor);
+        visit(*item);
+        path.push_back({item, {}});
+    }
+    // A backup that was killed can leave items that hang nowhere. The blocks of those with digests
+    // are used again.
+    input.VisitItemsWithDigests([&](uint64_t id, UnitPosition position) {
+        if (ids.Insert(id)) visit(*input.GetItemAt(id, position));
+    });
 }
 
 void Keep(Ranges& kept, uint64_t start, uint64_t end) {
@@ -59,7 +87,7 @@ BlockSparser::BlockSparser(InputArchive& input, Common::file_object& data_file, 
     : planner_(data_file, data_end, 0, kLeastPercent, kLeastHole) {
     InputStreamManager& data = GetData(input);
     Ranges kept;
-    VisitItems(input, [&](InputItem& item, InputItem&) {
+    VisitItems(input, [&](InputItem& item) {
         if (!is_kept(item.GetId())) {
             const uint32_t state = input.GetInvalidateItemsSupp().IsItemInvalidated(item.GetId());
             Common::TraceTextMessage(

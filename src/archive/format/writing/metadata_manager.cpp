@@ -132,11 +132,15 @@ void MetadataManager::DoFinish(uint64_t last_item_id) {
 void MetadataManager::DoMetadataTree(PendingItems& items) {
     CheckStarted(true);
     if (items.empty()) return;
+    uint64_t size = 0;
+    for (const auto& [id, entry] : items) size += entry.item->GetMetadataSize();
+    // A very large record, which may also be on the way to others, is alone in its unit.
+    const uint32_t full_size = size > kLargeUnit ? 0 : kLargeUnit;
     try {
         open_items_ = {items.begin()->second.item.get()};
         for (; !open_items_.empty(); open_items_.pop_front()) {
             OutputMetadataTreeRoot(items, *open_items_.front());
-            if (!stream_ || stream_->GetPosition() <= kLargeUnit) continue;
+            if (!stream_ || stream_->GetPosition() <= full_size) continue;
             DoLinks();
             FlushCurrentStream();
         }

@@ -13,7 +13,8 @@ class RandomOutputStream;
 // the disk before the unit is, and that one before the next: whatever is left after a crash is the
 // beginning of the session, and can be read.
 //
-// A call at the wrong time, of a session or outside, throws 0x1703E9. A failure ends the session.
+// A call at the wrong time, of a session or outside, throws InvalidApiUsage. A failure ends the
+// session.
 class MetadataManager {
 public:
     MetadataManager(OutputArchive& archive, OutputStreamManager& metadata,

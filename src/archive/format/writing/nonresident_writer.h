@@ -35,8 +35,8 @@ public:
     explicit NonresidentWriter(OutputItem& item);
 
     // Appends to the attribute, or begins it. After a Flush, only Reopen lets an attribute go on,
-    // and new ones are refused with 0x1703E9. Throws 0x1703F8 when the archive's quota is exceeded,
-    // and 0x1703ED when the file has failed.
+    // and new ones are refused with InvalidApiUsage. Throws QuotaExceeded for an archive that is
+    // too large, and ArchiveWriteError when the file has failed.
     void Write(uint32_t id, const uint8_t* data, uint64_t size);
     void Reopen(uint32_t id);
     void Reset(uint32_t id);  // forgets the attribute
@@ -51,7 +51,7 @@ public:
     // Writes the hash record, once the data has reached the file.
     void FlushUpdatedHash(OutputStream& hashes);
     std::shared_ptr<Mark> GetHashMark() const;  // null without a record that is in the file
-    uint32_t GetHashRawSize() const;            // throws 0x1703E9 without a record
+    uint32_t GetHashRawSize() const;            // throws InvalidApiUsage without a record
 
 private:
     using Bytes = std::span<const uint8_t>;

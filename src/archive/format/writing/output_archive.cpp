@@ -6,6 +6,9 @@
 #include "archive/format/units/output_stream_manager.h"
 #include "archive/format/units/stream.h"
 #include "archive/format/writing/block_sparser.h"
+#include "archive/format/writing/broken_session.h"
+#include "archive/format/writing/index_hash_blocks.h"
+#include "archive/format/writing/kept_items.h"
 #include "archive/format/writing/metadata_manager.h"
 #include "backup/file_requests.h"
 #include "core/common/tracing.h"
@@ -102,6 +105,17 @@ OutputArchive::OutputArchive(std::shared_ptr<Stream> metadata, std::shared_ptr<S
 }
 
 OutputArchive::~OutputArchive() = default;
+
+HashBlockIndex* OutputArchive::GetHashBlockIndex() {
+    if (!hash_blocks_ && options_->IsDeduplication())
+        hash_blocks_ = IndexHashBlocks(input_, GetKeptItems());
+    return hash_blocks_.get();
+}
+
+KeptItems& OutputArchive::GetKeptItems() {
+    if (!kept_items_) kept_items_ = std::make_unique<KeptItems>(input_);
+    return *kept_items_;
+}
 
 // ---- Items
 
@@ -244,12 +258,7 @@ void OutputArchive::StartMetadata() {
     if (reuse_metadata_)
         for (uint32_t i = 0; i != input_.GetMetadataEnd().revert_count; ++i)
             metadata_manager_->DoRevertLastBlock();
-    if (last == SF_BROKEN) {
-        metadata_manager_->DoStartSynchro();
-        CopyBrokenSession();
-        metadata_manager_->DoInvalidateItems();
-        metadata_manager_->DoSynchro(input_.GetLastItemId());
-    }
+    if (last == SF_BROKEN) CompleteBrokenSession(*this, *metadata_manager_);
     metadata_manager_->DoStart();
     if (last == SF_INTERRUPTED) metadata_manager_->DoInvalidateItems();
 }

@@ -10,6 +10,7 @@
 namespace ArchiveApi {
 
 class BlockSparser;
+class KeptItems;
 class MetadataManager;
 class OutputStreamManager;
 class Stream;
@@ -32,8 +33,8 @@ class OutputArchive {
 public:
     // `input` is the archive as it was before this session; it may be empty, and outlives this.
     // With `reuse_metadata` the session follows those of the metadata file; else that is a new one.
-    // Throws 0x1703E9 for a stream that can't be written, and 0x1703E8 for metadata that can't be
-    // continued.
+    // Throws InvalidApiUsage for a stream that can't be written, and LibraryInternalError for
+    // metadata that can't be continued.
     OutputArchive(std::shared_ptr<Stream> metadata, std::shared_ptr<Stream> data,
                   InputArchive& input, std::shared_ptr<ArchiveOptions> options,
                   bool reuse_metadata);
@@ -48,6 +49,8 @@ public:
     // Of the blocks that are stored already, from the first call on. Null unless equal blocks are
     // to be stored once.
     HashBlockIndex* GetHashBlockIndex();
+    // Those of the input whose data new items may use again.
+    KeptItems& GetKeptItems();
 
     // ---- Items
 
@@ -74,7 +77,7 @@ public:
     // Writes what comes before the first item, unless that was done. A session that never ended
     // gets its end first.
     void StartMetadata();
-    // The session counts once this has returned. Throws 0x1703E9 while an item is open.
+    // The session counts once this has returned. Throws InvalidApiUsage while an item is open.
     void Finish();
     // Instead of all that: writes the whole tree of the input with new ids, as the only session of
     // a new metadata file. The data stays where it is.
@@ -94,10 +97,7 @@ private:
     std::unique_ptr<BlockSparser> TrySparse();
     void EndSession(BlockSparser* sparser);
 
-    // What is taken over from the input, in consolidation.cpp.
-    void IndexHashBlocks();
-    void CopyBrokenSession();
-    std::unordered_map<uint64_t, uint64_t> CopyAllItems();  // gives the new ids by the old ones
+    void CopyAllItems();  // in consolidation.cpp, as Consolidate
 
     const std::shared_ptr<Stream> metadata_stream_, data_stream_;
     InputArchive& input_;
@@ -115,6 +115,7 @@ private:
 
     std::shared_ptr<KeyValueStorage> deduplication_;
     std::unique_ptr<HashBlockIndex> hash_blocks_;
+    std::unique_ptr<KeptItems> kept_items_;
     OutputInvalidateSupp invalidation_;
     OutputLinkHelper links_;
     std::map<uint64_t, UnitPosition> memorized_;  // invalid: where links_ says

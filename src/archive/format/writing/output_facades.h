@@ -24,7 +24,7 @@ public:
     void AppendAttribute(uint32_t id, uint32_t kind) override;
     void SetKeyPoint(uint64_t offset) override { item_->SetKeyPoint(offset); }
     // Its items can only tell their id and their linked item. One whose record is written already
-    // can't be had: 0x1703E9.
+    // can't be had: InvalidApiUsage.
     std::shared_ptr<ItemEnumerator> EnumSubitems() override;
     std::shared_ptr<AttributeEnumerator> EnumAttributes(uint32_t kind) override;  // resident only
     void Close() override { item_->Close(); }

@@ -4,6 +4,7 @@
 
 #include "archive/format/item.h"
 #include "archive/format/reading/input_item.h"
+#include "archive/format/writing/kept_items.h"
 #include "archive/format/writing/output_archive.h"
 
 namespace ArchiveApi {
@@ -11,6 +12,26 @@ namespace {
 
 [[noreturn]] void Refuse(Common::Here here = {}) {
     throw Common::Error(Common::RaisedText(Messages::InvalidApiUsage, here));
+}
+
+// Of its own, or from an earlier version.
+bool ShowsChildren(std::shared_ptr<InputItem> item) {
+    while (item && !item->HasChildren()) item = item->GetLinkedItem(LINK_VERSION);
+    return item != nullptr;
+}
+
+// The record of an item must fit a unit of the metadata, behind those of the items above it and
+// with others that wait. Only for a large one it is worth looking.
+void CheckRecordSize(OutputItem& item, uint64_t added) {
+    constexpr uint64_t kSmallSize = 0x10000, kMostSize = 0x680000;
+    uint64_t size = item.GetMetadataSize() + added;
+    if (size <= kSmallSize) return;
+    for (OutputItem* above = &item; above->GetParentId() != ITEM_ID_ROOT;) {
+        above = item.GetArchive().FindItem(above->GetParentId());
+        if (!above) break;
+        size += above->GetMetadataSize();
+    }
+    if (size > kMostSize) throw Common::Error(Messages::BlockTooBig).With("size", size);
 }
 
 }  // namespace
@@ -58,11 +79,13 @@ std::shared_ptr<OutputItem> OutputItemCommon::CreateLinkedSubitem(uint64_t link_
     if (link_to == ITEM_ID_ROOT) Refuse();
     archive_.GetUsedInputArchive().GetLinkHelper().PrepareLinkedItem(link_to);
     std::shared_ptr<InputItem> base = OpenLinkTarget(archive_, link_to);
+    if (policy != LINK_VERSION) base.reset();
+    if (base && !archive_.GetKeptItems().Contains(link_to)) {
+        if (ShowsChildren(base)) Refuse();  // they would be the new item's, too
+        base.reset();
+    }
     std::shared_ptr<OutputItem> item = CreateSubitem();
-    // The data of a deleted item may be gone, or go soon.
-    if (policy == LINK_VERSION && base && !base->IsItemPartiallyBroken() &&
-        !base->IsItemInvalidated())
-        item->SetBaseItem(std::move(base));
+    if (base && !base->IsItemPartiallyBroken()) item->SetBaseItem(std::move(base));
     item->SetLink(link_to, policy);
     return item;
 }
@@ -71,6 +94,7 @@ void OutputItemCommon::WriteResidentAttribute(uint32_t id, const void* data, uin
     auto found = std::ranges::find(resident_, id, &ResidentAttribute::id);
     const size_t old_size = found == resident_.end() ? 0 : found->data.size();
     if (size > kMostResidentSize - old_size) Refuse();
+    CheckRecordSize(*this, size);
     if (found == resident_.end()) found = resident_.insert(found, {id});
     const auto* const bytes = static_cast<const uint8_t*>(data);
     found->data.insert(found->data.end(), bytes, bytes + size);
@@ -81,8 +105,8 @@ void OutputItemCommon::DeriveNonresidentAttributes(uint64_t source_id) {
         source->FlushNonresident();
         nonresident_.Derive(source->GetNonresidentAttributes());
     } else if (const auto source = archive_.GetUsedInputArchive().FindOpenItem(source_id);
-               source && !source->IsItemInvalidated() && !source->IsItemPartiallyBroken()) {
-        // Of others data may be gone.
+               source && !source->IsItemPartiallyBroken() &&
+               archive_.GetKeptItems().Contains(source_id)) {
         nonresident_.Derive(source->GetNonresidentAttributes());
     } else {
         Refuse();

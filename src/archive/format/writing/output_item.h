@@ -8,7 +8,7 @@ namespace ArchiveApi {
 // An item of the session that is being written. The archive owns it, and hands out handles; when
 // the last one goes, the item is closed, and its record is written with the next flush.
 //
-// What writes is refused with 0x1703E9 here: by items that are taken over from the input.
+// What writes is refused with InvalidApiUsage here: by items that are taken over from the input.
 class OutputItem {
 public:
     OutputItem(OutputArchive& archive, uint64_t id, uint64_t parent_id)
@@ -26,7 +26,8 @@ public:
     // The children whose records are not written yet, in the order in which they came.
     std::vector<uint64_t>& GetSubitemIds() { return subitem_ids_; }
     const std::map<uint16_t, uint64_t>& GetLinks() const { return links_; }
-    void SetLink(uint64_t linked_id, uint16_t policy);  // one a policy, never to the root: 0x1703E9
+    // InvalidApiUsage for a second link of a policy, and for one to the root.
+    void SetLink(uint64_t linked_id, uint16_t policy);
 
     // ---- Writing
 

@@ -1,7 +1,7 @@
 #include "archive/format/writing/output_item_from_input.h"
 
 #include <algorithm>
-#include <set>
+#include <unordered_set>
 
 #include "archive/format/reading/input_item.h"
 #include "archive/format/writing/consolidation.h"
@@ -11,10 +11,21 @@ namespace ArchiveApi {
 namespace {
 
 template <class Visitor>
-void ForEachValidChild(InputItem& item, Visitor visit) {
-    ChildCursor cursor;
-    while (item.MoveToNextChild(cursor))
-        if (!item.IsChildInvalidated(cursor)) visit(GetChildId(cursor));
+void ForEachChild(InputItem& item, Visitor visit) {
+    std::unordered_set<uint64_t> ids;  // several sessions can list a child
+    for (ChildCursor cursor; item.MoveToNextChild(cursor);)
+        if (ids.insert(GetChildId(cursor)).second)
+            visit(GetChildId(cursor), item.IsChildInvalidated(cursor));
+}
+
+// Items that are marked so leave the children of earlier versions behind, unless they have to hand
+// them on.
+bool LeavesChildren(InputItem& item) {
+    const auto is_mark = [](const ResidentAttribute& attribute) {
+        return attribute.id == 17 && attribute.data == std::vector<uint8_t>{5};
+    };
+    return std::ranges::any_of(item.GetResidentAttributes(), is_mark) &&
+           !item.GetArchive().EnumLinkedFromItems(item.GetId(), ITEM_ID_MAX, false)->MoveNext();
 }
 
 }  // namespace
@@ -29,59 +40,39 @@ void OutputItemFromInput::PreloadFromItem(uint64_t input_parent_id, bool copy_ch
     SetBaseItem(item);
 
     if (!copy_children) return;
-    std::set<uint64_t> known;  // several sessions can list a child
-    ForEachValidChild(*item, [&](uint64_t id) {
-        if (known.insert(id).second) subitem_ids_.push_back(id);
+    ForEachChild(*item, [this](uint64_t id, bool is_deleted) {
+        if (!is_deleted) subitem_ids_.push_back(id);
     });
 }
 
-void OutputItemFromInput::SetSliceBounds(Bounds& bounds) {
+std::optional<uint64_t> OutputItemFromInput::CollectCarriedChildren(Copies& copies) {
     InputArchive& input = archive_.GetUsedInputArchive();
-    bounds.slice = bounds.first_slice = GetBaseItem()->GetId();
-    bounds.next_slice = input.GetNextSliceId(bounds.slice);
-    for (uint64_t id = input.GetPrevSliceId(bounds.slice);
-         id != 0 && input.GetInvalidateItemsSupp().IsItemInvalidated(id);
-         id = input.GetPrevSliceId(id))
-        bounds.first_slice = id;
-}
+    const auto find_older = [&input](uint64_t id) { return input.EnumLinkedToItems(id, false); };
+    std::shared_ptr<InputItem> item = GetBaseItem();
+    if (const auto copy = copies.Find(item->GetId())) {
+        subitem_ids_.clear();
+        return copy;
+    }
+    const bool leaves_children = LeavesChildren(*item);
 
-void OutputItemFromInput::CollectCarriedChildren(const Bounds& bounds) {
-    if (!bounds.IsSet()) return;
-    InputArchive& input = archive_.GetUsedInputArchive();
-    const auto has_later_version = [&input](uint64_t id, uint64_t largest_id) {
-        return input.EnumLinkedFromItems(id, largest_id, false)->MoveNext();
-    };
-    // Items that are marked so leave the children of their earlier versions behind.
-    const auto is_mark = [](const ResidentAttribute& attribute) {
-        return attribute.id == 17 && attribute.data == std::vector<uint8_t>{5};
-    };
-    InputItem& base = *GetBaseItem();
-    if (std::ranges::any_of(base.GetResidentAttributes(), is_mark) &&
-        !has_later_version(base.GetId(), ITEM_ID_MAX))
-        return;
+    std::unordered_set<uint64_t> replaced;  // the children of later versions, and what they replace
+    while (true) {
+        const auto older = find_older(item->GetId());
+        if (!older->MoveNext()) return {};
+        if (const auto copy = copies.Find(older->GetCurrentId())) return copy;
 
-    for (auto version = base.GetLinkedItem(LINK_VERSION);
-         version && version->GetId() >= bounds.first_slice;
-         version = version->GetLinkedItem(LINK_VERSION))
-        ForEachValidChild(*version, [&](uint64_t id) {
-            if (!has_later_version(id, bounds.next_slice)) subitem_ids_.push_back(id);
+        ForEachChild(*item, [&](uint64_t id, bool) {
+            replaced.insert(id);
+            for (const auto versions = find_older(id); versions->MoveNext();)
+                if (!replaced.insert(versions->GetCurrentId()).second) break;
         });
-}
-
-void OutputItemFromInput::RelinkFromInput(const Bounds& bounds) {
-    const auto link_to_copy = [&](const std::shared_ptr<InputItem>& linked, LinkPolicy policy) {
-        if (!linked || linked->IsItemInvalidated()) return;
-        const auto copy = bounds.new_ids.find(linked->GetId());
-        if (copy != bounds.new_ids.end()) SetLink(copy->second, policy);
-    };
-    link_to_copy(GetBaseItem()->GetLinkedItem(LINK_PROTOTYPE), LINK_PROTOTYPE);
-
-    auto version = GetBaseItem()->GetLinkedItem(LINK_VERSION);
-    while (version && (version->GetId() >= bounds.first_slice || version->IsItemInvalidated()))
-        version = version->GetLinkedItem(LINK_VERSION);
-    link_to_copy(version, LINK_VERSION);
-
-    CollectCarriedChildren(bounds);
+        item = item->GetLinkedItem(LINK_VERSION);
+        if (leaves_children) continue;
+        ForEachChild(*item, [&](uint64_t id, bool is_deleted) {
+            if (!is_deleted && !replaced.contains(id)) subitem_ids_.push_back(id);
+        });
+        if (replaced.empty() && !subitem_ids_.empty()) copies.heirs.emplace(item->GetId(), id_);
+    }
 }
 
 const std::deque<ResidentAttribute>& OutputItemFromInput::GetResidentAttributes() {

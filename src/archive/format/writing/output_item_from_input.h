@@ -4,7 +4,7 @@
 
 namespace ArchiveApi {
 
-struct Bounds;
+struct Copies;
 
 // An item of the input whose record is written again, over the same data: because its session never
 // ended, or under a new id because the metadata is consolidated. It can't be changed.
@@ -13,18 +13,13 @@ public:
     using OutputItem::OutputItem;
 
     // Takes the item with this id from the input, where its parent may have another id than here.
-    // Throws 0x1703E8 when it isn't there.
+    // Throws LibraryInternalError when it isn't there.
     void PreloadFromItem(uint64_t input_parent_id, bool copy_children);
     void SetItemId(uint64_t id) { id_ = id; }
 
-    // ---- When slices were deleted: what later ones still need of them
-
-    // Of a slice: it stands for the deleted ones right before it.
-    void SetSliceBounds(Bounds& bounds);
-    // Adds the children of the item's deleted versions that have no later version.
-    void CollectCarriedChildren(const Bounds& bounds);
-    // Of an item below a slice: links to copies under their new ids, then the same.
-    void RelinkFromInput(const Bounds& bounds);
+    // Of a copy under a new id: adds the children that the item has from earlier versions. Where a
+    // copy has them already, which may be one of this very item, it is given and must be linked to.
+    std::optional<uint64_t> CollectCarriedChildren(Copies& copies);
 
     const std::deque<ResidentAttribute>& GetResidentAttributes() override;
     const std::deque<NonresidentAttribute>& GetNonresidentAttributes() override;

@@ -60,8 +60,10 @@ TEST(InputChildren, AreFoundInTheOrderOfTheirIds) {
     EXPECT_FALSE(children.HasChild(4));
 
     ChildCursor cursor;
-    EXPECT_EQ(ThrownError([&] { children.GetChild(cursor); }).GetCode(), 0x1703E9u);
-    EXPECT_EQ(ThrownError([&] { children.GetChildById(4); }).GetCode(), 0x1703E9u);
+    EXPECT_EQ(ThrownError([&] { children.GetChild(cursor); }).GetCode(),
+              Messages::InvalidApiUsage.code);
+    EXPECT_EQ(ThrownError([&] { children.GetChildById(4); }).GetCode(),
+              Messages::InvalidApiUsage.code);
     children.Next(cursor);
     children.Next(cursor);
     EXPECT_EQ(ReadRecord(children.GetChild(cursor)), "3");
@@ -81,10 +83,13 @@ TEST(InputChildren, OfADamagedListAreNotTakenForAll) {
         const auto walk = [&] {
             for (ChildCursor cursor; children.Next(cursor);) ids.push_back(GetChildId(cursor));
         };
-        for (int i = 0; i < 2; ++i) EXPECT_EQ(ThrownError(walk).GetCode(), 0x1703EEu) << size;
+        for (int i = 0; i < 2; ++i)
+            EXPECT_EQ(ThrownError(walk).GetCode(), Messages::MetadataReadError.code) << size;
         EXPECT_EQ(ids, size == 38 ? (Ids{3, 5, 3, 5}) : size == 33 ? (Ids{5, 5}) : Ids()) << size;
-        EXPECT_EQ(ThrownError([&] { WalkBackwards(children); }).GetCode(), 0x1703EEu);
-        EXPECT_EQ(ThrownError([&] { children.HasChild(9); }).GetCode(), 0x1703EEu);
+        EXPECT_EQ(ThrownError([&] { WalkBackwards(children); }).GetCode(),
+                  Messages::MetadataReadError.code);
+        EXPECT_EQ(ThrownError([&] { children.HasChild(9); }).GetCode(),
+                  Messages::MetadataReadError.code);
     }
 }
 
@@ -110,7 +115,7 @@ TEST(InputChildren, OfSeveralSessionsAreJoined) {
     EXPECT_EQ(ReadRecord(all.GetChildById(2)), "added");
     EXPECT_EQ(ReadRecord(all.GetChildById(7)), "none");
     EXPECT_FALSE(all.HasChild(4));
-    EXPECT_EQ(ThrownError([&] { all.GetChildById(4); }).GetCode(), 0x1703E9u);
+    EXPECT_EQ(ThrownError([&] { all.GetChildById(4); }).GetCode(), Messages::InvalidApiUsage.code);
 
     ChildCursor cursor;
     for (int i = 0; i < 4; ++i) all.Next(cursor);

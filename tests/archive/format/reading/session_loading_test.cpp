@@ -149,7 +149,8 @@ TEST(SessionLoading, ReadsEveryRecord) {
 
     EXPECT_EQ(total.GetDataCounter(TYPE_DATA_NON_RESIDENT), 1500u);
     EXPECT_EQ(total.GetDataCounter(3), 20'000u);
-    EXPECT_EQ(ThrownError([&] { total.GetDataCounter(2); }).GetCode(), 0x1703E9u);
+    EXPECT_EQ(ThrownError([&] { total.GetDataCounter(2); }).GetCode(),
+              Messages::InvalidApiUsage.code);
     archive.total->SubtractDataCounter(TYPE_DATA_SERVICE, 70);
     EXPECT_EQ(total.GetDataCounter(TYPE_DATA_SERVICE), 0u);
     const SliceSizes sizes = total.GetSliceSizes(13);
@@ -203,6 +204,11 @@ TEST(SessionLoading, TellsHowTheLastSessionEnded) {
         {"header only", {whole, Header()}, SF_BROKEN, 8, {}},
         {"path of a whole session", {whole, Header() + path + End(30)}, SF_FINISHED, 30, {}},
         {"in the list, too", {Header() + Tree(5, {}, {{9, {}}}) + path}, SF_BROKEN, 21, {9}},
+        {"in the record of 5",
+         {Header() + path + Tree(0, {}, {{5, {{9, {}}}}})},
+         SF_BROKEN,
+         21,
+         {}},
         {"next one", {Header() + path, whole}, SF_FINISHED, 21, {9}},
         {"aborted", {whole, Header() + path + Record(MD_SESSION_ABORT)}, SF_FINISHED, 8, {}},
         {"aborted before", {Header() + path + Record(MD_SESSION_ABORT), whole}, SF_FINISHED, 8, {}},
@@ -268,12 +274,13 @@ TEST(SessionLoading, ARecordThatCannotBeEndsTheMetadata) {
         EXPECT_EQ(archive.preloader.GetMetadataEnd().tail, METADATA_BROKEN);
         EXPECT_EQ(archive.GetChildIds(0).front(), 5u);
     }
-    const auto open = [](const std::string& records) {
-        const MetadataFile file({records});
+    const auto open = [](const std::vector<std::string>& units) {
+        const MetadataFile file(units);
         return ThrownError([&] { Opened archive(file); }).GetCode();
     };
-    EXPECT_EQ(open(End(8)), 0x1703EEu);  // nothing comes before
-    EXPECT_EQ(open(before + Header(0x305)), 0x1703F6u);
+    EXPECT_EQ(open({End(8)}), Messages::MetadataReadError.code);  // nothing comes before
+    EXPECT_EQ(open({before, Header(0x305)}), Messages::UnsupportedArchiveVersion.code);
+    EXPECT_EQ(open({Header(0x305), before}), 0u);  // no newer agent has written that
 }
 
 TEST(SessionLoading, ChecksTheOptionsOfTheFirstSession) {
@@ -289,13 +296,13 @@ TEST(SessionLoading, ChecksTheOptionsOfTheFirstSession) {
     EXPECT_EQ(options->GetArchiveVersion(), 0x205u);
     EXPECT_TRUE(options->IsCompressedHeader());
     EXPECT_EQ(check(units, 3), 0u);
-    EXPECT_EQ(check(units, 0), 0x1703F6u);
+    EXPECT_EQ(check(units, 0), Messages::UnsupportedArchiveVersion.code);
     EXPECT_EQ(check(MetadataFile(), 3), 0u);
 
     const MetadataFile no_session({Record(MD_CHECKPOINT)});
     Common::buf_ifile other(no_session.bytes.data(), no_session.bytes.size());
     EXPECT_EQ(ThrownError([&] { CheckArchiveOptions(other); }).GetCode(), kNoSessionError);
-    EXPECT_EQ(check(no_session, 3), 0x1703F6u);
+    EXPECT_EQ(check(no_session, 3), Messages::UnsupportedArchiveVersion.code);
     EXPECT_EQ(check(no_session, 0), 0u);
 }
 
@@ -358,6 +365,62 @@ TEST(SessionLoading, ADamagedLastUnitHarmsNoOther) {
     }
 }
 
+TEST(SessionLoading, ADamagedUnitHidesNoOtherBackup) {
+    std::vector<std::string> units;
+    for (const u64 id : {1, 2, 3, 4})
+        for (const std::string& unit : MakeBackup(id)) units.push_back(unit);
+    const MetadataFile whole(units);
+    const u64 start = whole.offsets[3], end = whole.offsets[6];
+    for (u64 offset = start; offset < end; ++offset) {
+        SCOPED_TRACE(offset);
+        MetadataFile file = whole;
+        file.bytes[offset] ^= 0x10;
+        const Opened archive(file);
+        Ids slices = archive.GetChildIds(0);
+        std::erase(slices, 2);
+        EXPECT_EQ(slices, (Ids{1, 3, 4}));
+        EXPECT_EQ(archive.result, SF_FINISHED);
+    }
+}
+
+TEST(SessionLoading, ItemsThatMayHaveLostChildrenTellSo) {
+    const struct {
+        std::string unit;
+        Ids slices;            // when it is damaged
+        Ids incomplete_items;  // of 1 to 7
+    } cases[] = {
+        {Header(), {1, 3, 6}, {}},
+        {Tree(0, {}, {{1, {{2, {}}}}}), {3, 6}, {}},
+        {Tree(3, {}, {{4, {}}}), {1, 3, 6}, {3}},
+        {Tree(3, {}, {{5, {}}}), {1, 3, 6}, {3}},
+        {Tree(0, {}, {{3, {}}}), {1, 6}, {}},
+        {Tree(0, {}, {{6, {{7, {}}}}}), {1, 3}, {}},
+        {End(7), {1, 3, 6}, {}},
+    };
+    std::vector<std::string> units;
+    for (const auto& c : cases) units.push_back(c.unit);
+    for (const std::string& unit : MakeBackup(8)) units.push_back(unit);
+    const MetadataFile whole(units);
+    for (size_t i = 0; i != std::size(cases); ++i) {
+        for (const u64 place : {5, 40}) {  // in the header, in the data
+            SCOPED_TRACE(testing::Message() << i << " at " << place);
+            MetadataFile file = whole;
+            file.bytes[file.offsets[i] + place] ^= 1;
+            const Opened archive(file);
+            Ids slices = cases[i].slices, incomplete_items;
+            slices.push_back(8);
+            EXPECT_EQ(archive.GetChildIds(0), slices);
+            for (u64 id = 1; id != 8; ++id)
+                if (ThrownError([&] { archive.GetChildIds(id); })) incomplete_items.push_back(id);
+            EXPECT_EQ(incomplete_items, cases[i].incomplete_items);
+            // Without its end a session may as well have been killed.
+            const bool is_certain = place == 40 || i + 1 != std::size(cases);
+            EXPECT_EQ(archive.preloader.GetMetadataEnd().tail,
+                      is_certain ? METADATA_BROKEN : METADATA_GOOD);
+        }
+    }
+}
+
 TEST(SessionLoading, SurvivesAnyFlippedByte) {
     std::vector<std::string> units = MakeEveryRecord();
     units.push_back(Header() + Tree(31, {10, 31}, {{32, {{33, {}}}}}));  // no end
@@ -376,7 +439,8 @@ TEST(SessionLoading, SurvivesAnyFlippedByte) {
                 if (archive.preloader.GetMetadataEnd().tail != METADATA_BROKEN)
                     CheckAppend(file, 50);
             });
-            EXPECT_TRUE(!error || error.GetCode() == 0x1703EE || error.GetCode() == 0x1703F6)
+            EXPECT_TRUE(!error || error.GetCode() == Messages::MetadataReadError.code ||
+                        error.GetCode() == Messages::UnsupportedArchiveVersion.code)
                 << offset << ": " << std::hex << error.GetCode();
         }
     }

@@ -39,7 +39,7 @@ TEST(NonresidentPart, IsStoredWithTheUnitsUpToTheEndOfItsLastOne) {
         ByteStream stream;
         const auto write = [&] { WriteNonresidentToStream(stream, {c.begin, c.end, 7}); };
         if (c.span == 0) {
-            EXPECT_EQ(ThrownError(write).GetCode(), 0x1703E8u);
+            EXPECT_EQ(ThrownError(write).GetCode(), Messages::LibraryInternalError.code);
             EXPECT_EQ(stream.bytes, "");
             continue;
         }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "archive/format/messages.h"
 #include "support/thrown_error.h"
 
 namespace ArchiveApi {
@@ -42,7 +43,8 @@ TEST(Invalidation, InputAsksTheAppendedSessionFirst) {
                                        {{5, {{0, 10}}}});
     InputInvalidateSupp input;
     input.SetAttributeCount(5, 0, 1);  // nobody takes it
-    EXPECT_EQ(ThrownError([&] { input.InvalidateItem(5); }).GetCode(), 0x1703E9u);
+    EXPECT_EQ(ThrownError([&] { input.InvalidateItem(5); }).GetCode(),
+              Messages::InvalidApiUsage.code);
     EXPECT_EQ(input.IsItemInvalidated(1), ITEM_VALID);
     EXPECT_EQ(input.GetAttributeCount(5, 0), std::nullopt);
 

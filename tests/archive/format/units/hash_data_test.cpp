@@ -60,7 +60,8 @@ TEST(HashData, IsWrittenAndReadInThreeForms) {
             EXPECT_TRUE(hash.IsDigestCorrect(i, blocks[i].digest));
             EXPECT_EQ(hash.GetIndexFlag(i), i > 0);
         }
-        EXPECT_EQ(ThrownError([&] { hash.GetSize(blocks.size()); }).GetCode(), 0x1703E9u);
+        EXPECT_EQ(ThrownError([&] { hash.GetSize(blocks.size()); }).GetCode(),
+                  Messages::InvalidApiUsage.code);
 
         for (size_t size = 0; size < output.bytes.size(); ++size) {
             StringInput cut(output.bytes.substr(0, size));
@@ -73,8 +74,9 @@ TEST(HashData, IsWrittenAndReadInThreeForms) {
         return ThrownError([&] { ReadHashDataInfo(input); }).GetCode();
     };
     EXPECT_EQ(read(std::string("\x80\0\0\0\0", 5)), 0u);
-    EXPECT_EQ(read(std::string("\x41\1\0\0\0", 5)), 0x1703E8u);
-    EXPECT_EQ(read("\x40\xFF\xFF\xFF\xFF"), 0x1703EFu);  // a count to be refused, not allocated
+    EXPECT_EQ(read(std::string("\x41\1\0\0\0", 5)), Messages::LibraryInternalError.code);
+    EXPECT_EQ(read("\x40\xFF\xFF\xFF\xFF"),
+              Messages::DataReadError.code);  // a count to be refused, not allocated
 }
 
 TEST(HashData, FindsBlocksInSeveralRecords) {

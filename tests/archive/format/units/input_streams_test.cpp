@@ -233,6 +233,25 @@ TEST(InputStreamManager, BelievesTheTableOfUnits) {
     }
 }
 
+TEST(InputStreamManager, TakesNoFreedSpaceForData) {
+    UnitFile data(0);
+    const std::string text = MakeText(3000);
+    const CommonUnitInfo info{0, 0, 3000};
+    data.Add(BLOCK_TYPE_SINGLE, text, COMPRESSION_STORED);
+    std::string records(reinterpret_cast<const char*>(&info), sizeof info);
+    records.replace(8, 4, data.bytes, 0, 4);
+    MetadataUnit table(records);
+    const auto read = [&](const std::string& bytes) {
+        Reader reader(bytes);
+        reader.manager.AddUnitInfoSource({0, 0, {&table.manager, {table.offset, 0}, 16}});
+        return reader.Read(0, 0, 3000);
+    };
+    EXPECT_EQ(read(data.bytes), text);
+    for (const char freed : {'\0', 'x'})
+        EXPECT_EQ(ThrownError([&] { read(std::string(data.bytes.size(), freed)); }).GetCode(),
+                  Messages::DecompressionError.code);
+}
+
 // ---- Streams
 
 TEST(InputStream, IsAWindowThatIsCutIntoOthers) {
@@ -250,7 +269,7 @@ TEST(InputStream, IsAWindowThatIsCutIntoOthers) {
     EXPECT_FALSE(stream->SliceFromCurrent());
     InputStream copy = *stream;
     EXPECT_EQ(ReadAll(copy), "rest!");
-    EXPECT_EQ(copy.GetError().GetCode(), 0x1703EAu);
+    EXPECT_EQ(copy.GetError().GetCode(), Messages::UnexpectedEndOfStream.code);
     EXPECT_FALSE(copy.SliceToEnd());
     const RawAccessRecord raw = stream->RawAccessToEnd();
     EXPECT_EQ(reader.Read(unit, raw.position.offset_in_unit, raw.size), "rest!");
@@ -258,7 +277,8 @@ TEST(InputStream, IsAWindowThatIsCutIntoOthers) {
     // As a length, "rest" is too much.
     const auto too_long = InputStream::CreateInstance(reader.manager, {unit, 2});
     too_long->Skip(9 + 4);
-    EXPECT_EQ(ThrownError([&] { too_long->SliceFromCurrent(); }).GetCode(), 0x1703E9u);
+    EXPECT_EQ(ThrownError([&] { too_long->SliceFromCurrent(); }).GetCode(),
+              Messages::InvalidApiUsage.code);
     for (const UnitPosition position : {UnitPosition{unit, 0}, {unit, 22}, {unit + 128, 0}})
         EXPECT_EQ(ThrownError([&] {
                       InputStream::CreateInstance(reader.manager, position);
@@ -291,7 +311,7 @@ TEST(SequenceInputStream, GoesThroughTheUnitsOfAStream) {
     SequenceInputStream whole(manager, MakeDefaultPositionProducer(manager, {chain.start, 0}));
     EXPECT_EQ(whole.GetPosition(), (UnitPosition{chain.start, 4}));
     EXPECT_EQ(ReadAll(whole), chain.text);
-    EXPECT_EQ(whole.GetError().GetCode(), 0x1703EAu);
+    EXPECT_EQ(whole.GetError().GetCode(), Messages::UnexpectedEndOfStream.code);
 
     for (const uint32_t from : {0, 1, 199, 200}) {
         for (const uint32_t size : {0, 1, 160, 400}) {
@@ -305,12 +325,13 @@ TEST(SequenceInputStream, GoesThroughTheUnitsOfAStream) {
     EXPECT_EQ(skipped.Skip(350), 350u);
     EXPECT_EQ(skipped.GetPosition(), (UnitPosition{chain.last, 4}));
     EXPECT_EQ(ReadAll(*skipped.SliceFromCurrent(100)), chain.text.substr(350, 100));
-    EXPECT_EQ(ThrownError([&] { skipped.SliceFromCurrent(151); }).GetCode(), 0x1703E9u);
+    EXPECT_EQ(ThrownError([&] { skipped.SliceFromCurrent(151); }).GetCode(),
+              Messages::InvalidApiUsage.code);
     EXPECT_EQ(skipped.Skip(10'000), 150u);
 
     SequenceInputStream longer(manager, MakeDefaultPositionProducer(manager, {chain.start, 4}),
                                601);
-    EXPECT_EQ(ThrownError([&] { ReadAll(longer); }).GetCode(), 0x1703F0u);
+    EXPECT_EQ(ThrownError([&] { ReadAll(longer); }).GetCode(), Messages::StreamTooShort.code);
 }
 
 TEST(SequenceInputStream, ReadsWhatWasWrittenFromEveryMark) {

@@ -31,7 +31,8 @@ TEST(SizedBlock, IsReadIntoALongerOrShorterRecord) {
         }
         for (uint32_t size = 0; size < c.block.size(); ++size) {
             InputStream cut(unit.manager, {0, 0}, size);
-            EXPECT_EQ(ThrownError([&] { ReadSizedStruct<uint64_t>(cut); }).GetCode(), 0x1703ECu);
+            EXPECT_EQ(ThrownError([&] { ReadSizedStruct<uint64_t>(cut); }).GetCode(),
+                      Messages::ArchiveReadError.code);
         }
     }
 }
@@ -79,9 +80,10 @@ TEST(StoredArray, IsSearchedWhereItLies) {
     EXPECT_EQ(StoredArray<IdPair>().LowerBound(1), 0u);
     EXPECT_TRUE(StoredArray<IdPair>().Load().empty());
     for (const uint32_t index : {4u, ~0u})
-        EXPECT_EQ(ThrownError([&] { stored.Read(index); }).GetCode(), 0x1703EEu);
+        EXPECT_EQ(ThrownError([&] { stored.Read(index); }).GetCode(),
+                  Messages::MetadataReadError.code);
     const StoredArray<IdPair> too_long({&unit.manager, {0, 4}, 200});
-    EXPECT_EQ(ThrownError([&] { too_long.Load(); }).GetCode(), 0x1703EEu);
+    EXPECT_EQ(ThrownError([&] { too_long.Load(); }).GetCode(), Messages::MetadataReadError.code);
 }
 
 }  // namespace

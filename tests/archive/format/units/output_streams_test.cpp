@@ -185,7 +185,8 @@ TEST(OutputSubStream, MayBeginAnywhereInAUnitAndTakesItsLastBytesBack) {
         EXPECT_EQ(sub_stream->RemoveLast(4), left < 20 || left > 24 ? 4 : 24 - left) << left;
         sub_stream->Write("next", 4);
         sub_stream->Close();
-        EXPECT_EQ(ThrownError([&] { sub_stream->Write("", 0); }).GetCode(), 0x1703E9u);
+        EXPECT_EQ(ThrownError([&] { sub_stream->Write("", 0); }).GetCode(),
+                  Messages::InvalidApiUsage.code);
         ASSERT_TRUE(stream->Close());
         ASSERT_FALSE(manager.Flush(false));
         const auto units = ReadUnits(file.bytes);
@@ -214,7 +215,8 @@ TEST(OutputStreamManager, GathersSmallStreams) {
     std::map<size_t, std::shared_ptr<Mark>> marks;
     for (size_t start = 0; start < 20; ++start) marks[start] = write(start, true);
     marks[99'990] = write(99'990, false);
-    EXPECT_EQ(ThrownError([&] { marks[19]->GetUnitOffset(); }).GetCode(), 0x1703E8u);
+    EXPECT_EQ(ThrownError([&] { marks[19]->GetUnitOffset(); }).GetCode(),
+              Messages::LibraryInternalError.code);
     EXPECT_FALSE(manager.Flush(false));
     EXPECT_EQ(manager.GetUnitCount(), 3u);
 
@@ -236,7 +238,7 @@ TEST(OutputStreamManager, KeepsTheUnitsOfAStreamTogether) {
     EXPECT_EQ(ThrownError([&] {
                   manager.CreateRandomStream(BLOCK_TYPE_METADATA, false)->Flush();
               }).GetCode(),
-              0x1703E8u);
+              Messages::LibraryInternalError.code);
     sub_stream->Close();
     EXPECT_TRUE(stream->Close());
     manager.CreateRandomStream(BLOCK_TYPE_METADATA, false)->Flush();
@@ -248,15 +250,17 @@ TEST(RandomOutputStream, IsOneUnitWithAWordInFront) {
     File file;
     OutputStreamManager manager(file, 0, 1, kVersion, 128);
     EXPECT_EQ(ThrownError([&] { manager.CreateRandomStream(BLOCK_TYPE_SINGLE, false); }).GetCode(),
-              0x1703E8u);
+              Messages::LibraryInternalError.code);
     const auto stream = manager.CreateRandomStream(BLOCK_TYPE_METADATA, true);
     EXPECT_EQ(stream->GetPosition(), 4u);
     EXPECT_EQ(stream->Reserve(4), 4u);
     stream->Write("abcdef", 6);
     stream->WriteTo(4, "1234", 4);
-    EXPECT_EQ(ThrownError([&] { stream->WriteTo(11, "1234", 4); }).GetCode(), 0x1703E8u);
+    EXPECT_EQ(ThrownError([&] { stream->WriteTo(11, "1234", 4); }).GetCode(),
+              Messages::LibraryInternalError.code);
     const FlushOffsetHolder first = stream->Flush();
-    EXPECT_EQ(ThrownError([&] { stream->GetPosition(); }).GetCode(), 0x1703E8u);
+    EXPECT_EQ(ThrownError([&] { stream->GetPosition(); }).GetCode(),
+              Messages::LibraryInternalError.code);
     EXPECT_EQ(manager.CreateRandomStream(BLOCK_TYPE_REVERT, false)->Flush().GetOffset(), 128u);
     EXPECT_EQ(first.GetOffset(), 0u);
     EXPECT_TRUE(first.IsStreamHealthy());
@@ -265,7 +269,7 @@ TEST(RandomOutputStream, IsOneUnitWithAWordInFront) {
     large->Reserve(0x800000 - 4);
     large->Write("", 1);
     const Error error = ThrownError([&] { large->Flush(); });
-    EXPECT_EQ(error.GetCode(), 0x1703F2u);
+    EXPECT_EQ(error.GetCode(), Messages::BlockTooBig.code);
     EXPECT_EQ(error.GetNumberParameter("size"), 0x800001u);
     const auto largest = manager.CreateRandomStream(BLOCK_TYPE_METADATA, true);
     largest->Reserve(0x800000 - 4);
@@ -319,8 +323,8 @@ TEST(StreamWriter, RefusesEverythingAfterAFailure) {
         {"full disk", 5'000'000, nullptr, 0, 128, Messages::DiskFull.code},
         {"error", 5'000'000, &Messages::CannotWriteFile, 0, 128, Messages::CannotWriteFile.code},
         {"error at once", 0, &Messages::CannotWriteFile, 2, 128, Messages::CannotWriteFile.code},
-        {"level", ~size_t{0}, nullptr, 12, 128, 0x1703E8},
-        {"padding", ~size_t{0}, nullptr, 0, 0x2000000, 0x1703F2},
+        {"level", ~size_t{0}, nullptr, 12, 128, Messages::LibraryInternalError.code},
+        {"padding", ~size_t{0}, nullptr, 0, 0x2000000, Messages::BlockTooBig.code},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -351,7 +355,7 @@ TEST(StreamWriter, RefusesEverythingAfterAFailure) {
     EXPECT_FALSE(unit.IsStreamHealthy());
     const Error error =
         ThrownError([&] { manager.CreateRandomStream(BLOCK_TYPE_REVERT, false)->Flush(); });
-    EXPECT_EQ(error.GetCode(), 0x1703EDu);
+    EXPECT_EQ(error.GetCode(), Messages::ArchiveWriteError.code);
     EXPECT_EQ(error.GetReason().GetCode(), Messages::CannotWriteFile.code);
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
+#include "archive/format/messages.h"
 #include "archive/format/units/compress.h"
 #include "support/thrown_error.h"
 
@@ -48,7 +49,8 @@ TEST(Unit, IsWrittenAndReadByteForByte) {
     }
     EXPECT_TRUE(ParseUnitHeader(std::span(bytes).first(20)));  // all that a crash has left
     EXPECT_FALSE(ParseUnitHeader(std::span(bytes).first(19)));
-    EXPECT_EQ(ThrownError([] { PackSizeAndType(0x90, 0, 0x1000000); }).GetCode(), 0x1703F2u);
+    EXPECT_EQ(ThrownError([] { PackSizeAndType(0x90, 0, 0x1000000); }).GetCode(),
+              Messages::BlockTooBig.code);
 }
 
 TEST(UnitCompressor, MakesZlibStreamsAndDoesNotTryInVain) {
@@ -71,7 +73,8 @@ TEST(UnitCompressor, MakesZlibStreamsAndDoesNotTryInVain) {
     }
     std::vector<uint8_t> buffer;
     for (uint32_t level : {0, 12})
-        EXPECT_EQ(ThrownError([&] { compressor.Pack(level, text, buffer); }).GetCode(), 0x1703E8u);
+        EXPECT_EQ(ThrownError([&] { compressor.Pack(level, text, buffer); }).GetCode(),
+                  Messages::LibraryInternalError.code);
 }
 
 }  // namespace

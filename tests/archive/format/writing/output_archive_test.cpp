@@ -110,7 +110,9 @@ struct Reader {
         }
         std::string text;
         for (const auto& [id, child] : texts) text += child;
-        return text;
+        // An item without children of its own has those of the version before.
+        const auto version = text.empty() ? item.GetLinkedItem(LINK_VERSION) : nullptr;
+        return version ? Describe(*version) : text;
     }
     std::string Describe() { return Describe(*input.GetItem(ITEM_ID_ROOT, ITEM_ID_MAX, {})); }
 
@@ -130,6 +132,13 @@ struct Session : Reader {
     ~Session() { input.SetOutputInvalidateItemsSupp(nullptr); }
 
     uint64_t Add(const Node& node) { return Fill(root->CreateSubitem(), node)->GetId(); }
+    // A new version of the item to which these ids lead from the root.
+    std::shared_ptr<OutputItem> AddVersion(OutputItem& parent, const std::vector<uint64_t>& path,
+                                           const Node& node) {
+        std::vector items{input.GetRoot()};  // which must be open
+        for (const uint64_t id : path) items.push_back(items.back()->FindSubitem(id));
+        return Fill(parent.CreateLinkedSubitem(path.back(), LINK_VERSION), node);
+    }
     void Finish() {
         root.reset();
         output.Finish();
@@ -239,6 +248,26 @@ TEST_P(OutputArchiveTest, KeepsWhatASessionWithoutAnEndHasWritten) {
     EXPECT_EQ(Read(folder.Path()), Describe(kFirst) + Describe(second) + Describe(kLast));
 }
 
+TEST_P(OutputArchiveTest, KeepsBlocksOfASessionWithoutAnEndThatItUsesAgain) {
+    const auto options = MakeHastyOptions();
+    options->SetDeduplication(true);
+    options->SetOperationValue(kFreeUnusedData);
+    const Node slice{
+        "slice", "", {{"x", MakeContent(1 << 20, 1), {}}, {"y", MakeContent(1 << 20, 2), {}}}};
+    {
+        std::shared_ptr<OutputItem> open_slice;  // until the end: it gets no record
+        Session session(folder.Path(), options);
+        open_slice = session.root->CreateSubitem();
+        for (const Node& item : slice.children) Fill(open_slice->CreateSubitem(), item);
+    }
+    const uint64_t old_size = file_size(folder.Path() / "data");
+    Session session(folder.Path(), options);
+    session.Add(slice);
+    session.Finish();
+    EXPECT_LT(file_size(folder.Path() / "data"), old_size + (3 << 19));  // one was finished
+    EXPECT_EQ(Read(folder.Path()), Describe({slice}));
+}
+
 TEST_P(OutputArchiveTest, DeclaresItemsInvalid) {
     Append(folder.Path(), kFirst);
     constexpr uint64_t kMany = 500'000;  // more than one record takes
@@ -314,14 +343,17 @@ uint64_t GetUsedSpace(const path& file) {
     return status.st_blocks * 512;
 }
 
-void Consolidate(const path& folder, uint32_t operation_value) {
+// The new metadata does not take the place of the old one yet.
+void PrepareConsolidation(const path& folder, uint32_t operation_value) {
     const auto options = MakeOptions();
     options->SetOperationValue(operation_value);
-    {
-        Reader reader(folder, options);
-        OutputArchive output(OpenStream(folder / "new"), reader.data, reader.input, options, false);
-        Common::ThrowIfError(output.Consolidate());
-    }
+    Reader reader(folder, options);
+    OutputArchive output(OpenStream(folder / "new"), reader.data, reader.input, options, false);
+    Common::ThrowIfError(output.Consolidate());
+}
+
+void Consolidate(const path& folder, uint32_t operation_value) {
+    PrepareConsolidation(folder, operation_value);
     rename(folder / "new", folder / "metadata");
 }
 
@@ -374,15 +406,9 @@ TEST_P(OutputArchiveTest, ConsolidationKeepsWhatLaterVersionsTakeFromDeletedSlic
            {{"one", "", {{"a", "1", {}}, {"b", "2", {}}, {"c", "", {{"d", "4", {}}}}}}});
     {
         Session session(folder.Path());
-        const auto link = [&](OutputItem& parent, uint64_t id, const Node& node) {
-            const auto root = session.input.GetItem(ITEM_ID_ROOT, ITEM_ID_MAX, {});
-            const auto slice = root->FindSubitem(1);
-            const auto item = id == 1 ? slice : slice->FindSubitem(id);
-            return Fill(parent.CreateLinkedSubitem(id, LINK_VERSION), node);
-        };
-        auto slice = link(*session.root, 1, {"two", "", {}});
-        link(*slice, 2, {"a2", "3", {}});
-        for (const char* name : {"c2", "c3"}) link(*slice, 4, {name, "", {}});
+        auto slice = session.AddVersion(*session.root, {1}, {"two", "", {}});
+        session.AddVersion(*slice, {1, 2}, {"a2", "3", {}});
+        for (const char* name : {"c2", "c3"}) session.AddVersion(*slice, {1, 4}, {name, "", {}});
         slice.reset();
         session.Finish();
     }
@@ -394,6 +420,93 @@ TEST_P(OutputArchiveTest, ConsolidationKeepsWhatLaterVersionsTakeFromDeletedSlic
                                                {"c2", "", {{"d", "4", {}}}},
                                                {"c3", "", {{"d", "4", {}}}},
                                                {"b", "2", {}}}}}));
+}
+
+TEST_P(OutputArchiveTest, ConsolidationKeepsTheChildrenOfFolders) {
+    // What later slices have: versions of items of the first one, whose children stay there.
+    using Versions = std::vector<std::vector<uint64_t>>;
+    const std::vector<uint64_t> outer{1, 2}, inner{1, 2, 3};
+    const std::vector<Versions> cases[] = {
+        {{outer}, {}, {outer, inner}},
+        {{}, {outer}, {inner}},  // the next slice does without them
+        {{inner, outer}, {}, {inner}},
+        std::vector<Versions>(30, {outer}),  // too many for copies of all
+    };
+    for (const auto& slices : cases) {
+        SCOPED_TRACE(&slices - cases);
+        const TemporaryFolder archive;
+        Nodes children{{"inner", "", {{"file", "content", {}}}}};
+        children.resize(200, {"empty", "", {}});
+        Append(archive.Path(), {{"first", "", {{"outer", "", children}}}});
+        for (const Versions& versions : slices) {
+            Session session(archive.Path());
+            auto slice = Fill(session.root->CreateSubitem(), {"slice", "", {{"own", "", {}}}});
+            for (const auto& path : versions) session.AddVersion(*slice, path, {"version", "", {}});
+            slice.reset();
+            session.Finish();
+        }
+        for (int i = 0; i != 3; ++i) {
+            Delete(archive.Path(), {Reader(archive.Path()).input.GetNextSliceId(0)});
+            const std::string before = Read(archive.Path());
+            Consolidate(archive.Path(), kFreeUnusedData);
+            EXPECT_EQ(Read(archive.Path()), before) << i;
+        }
+    }
+}
+
+// Its space is free before the new metadata takes the place of the old, and it may not come to
+// that.
+TEST_P(OutputArchiveTest, UsesNothingThatAConsolidationHasLeftOut) {
+    const Node file{"x", MakeContent(1 << 20, 1), {}};
+    for (const uint64_t deleted : {1, 2}) {  // the slice, and a folder in it
+        SCOPED_TRACE(deleted);
+        const TemporaryFolder archive;
+        Append(archive.Path(), {{"old", "", {{"folder", "", {file}}}}});
+        Delete(archive.Path(), {deleted});
+        PrepareConsolidation(archive.Path(), kFreeUnusedData);
+
+        const auto options = MakeOptions();
+        options->SetDeduplication(true);
+        Session session(archive.Path(), options);
+        auto slice = Fill(session.root->CreateSubitem(), {"new", "", {}});
+        Fill(slice->CreateSubitem(), file);
+        session.AddVersion(*slice, {1, 2, 3}, file);
+        const auto folder = session.input.GetRoot()->FindSubitem(1)->FindSubitem(2);
+        const auto old_file = folder->FindSubitem(3);
+        const std::function<void()> calls[] = {
+            [&] { slice->DeriveNonresidentAttributes(3); },
+            [&] { slice->CreateLinkedSubitem(2, LINK_VERSION); },  // would have the old file
+        };
+        for (const auto& call : calls)
+            EXPECT_EQ(ThrownError(call).GetCode(), Messages::InvalidApiUsage.code) << &call - calls;
+        slice.reset();
+        session.Finish();
+        EXPECT_TRUE(Read(archive.Path()).ends_with(Describe({{"new", "", {file, file}}})));
+    }
+}
+
+TEST_P(OutputArchiveTest, UsesWhatALaterVersionHasFromADeletedSlice) {
+    const Node file{"x", MakeContent(1 << 20, 1), {}};
+    Append(folder.Path(), {{"old", "", {{"folder", "", {file}}}}});
+    const auto add_slice = [&](const std::function<void(Session&, OutputItem&)>& fill) {
+        Session session(folder.Path());
+        auto slice = Fill(session.root->CreateSubitem(), {"slice", "", {}});
+        fill(session, *slice);
+        slice.reset();
+        session.Finish();
+    };
+    add_slice([](Session& session, OutputItem& slice) {
+        session.AddVersion(slice, {1, 2}, {"version", "", {}});
+    });
+    Delete(folder.Path(), {1});
+    PrepareConsolidation(folder.Path(), kFreeUnusedData);
+    add_slice([](Session& session, OutputItem& slice) {
+        const auto version = session.input.GetRoot()->FindSubitem(4)->FindSubitem(5);
+        const auto old_file = version->FindSubitem(3);
+        Fill(slice.CreateSubitem(), {"copy", "", {}})->DeriveNonresidentAttributes(3);
+    });
+    EXPECT_EQ(Read(folder.Path()), Describe({{"slice", "", {{"version", "", {file}}}},
+                                             {"slice", "", {{"copy", file.content, {}}}}}));
 }
 
 TEST_P(OutputArchiveTest, ConsolidationMakesNothingWholeThatWasCut) {

@@ -189,7 +189,8 @@ TEST_F(OutputItemTest, GoesOnAfterAFlushOnlyWhenAsked) {
         Write(*item, content.substr(0, 100'000));
         item->FlushNonresident();
         for (const uint32_t id : {kContent, kContent + 1})
-            EXPECT_EQ(ThrownError([&] { Write(*item, "x", id); }).GetCode(), 0x1703E9u);
+            EXPECT_EQ(ThrownError([&] { Write(*item, "x", id); }).GetCode(),
+                      Messages::InvalidApiUsage.code);
         item->AppendAttribute(kContent, ATTRIBUTE_NONRESIDENT);
         Write(*item, content.substr(100'000, 1000));  // without a digest
         item->FlushNonresident();
@@ -265,14 +266,14 @@ TEST_F(OutputItemTest, RefusesWhatItCannotStore) {
         [&] { root->CreateSubitem()->DeriveNonresidentAttributes(99); },
     };
     for (const auto& call : calls)
-        EXPECT_EQ(ThrownError(call).GetCode(), 0x1703E9u) << &call - calls;
+        EXPECT_EQ(ThrownError(call).GetCode(), Messages::InvalidApiUsage.code) << &call - calls;
     EXPECT_EQ(item->GetLinks(), (std::map<uint16_t, uint64_t>{{LINK_VERSION, 1}}));
     EXPECT_EQ(item->GetResidentAttributes()[0].data.size(), large.size());
 
     options->SetQuota(1000);
     const auto other = root->CreateSubitem();
     Write(*other, std::string(3'000'000, 'x'));  // there was nearly nothing before it
-    EXPECT_EQ(ThrownError([&] { Write(*other, "x"); }).GetCode(), 0x1703F8u);
+    EXPECT_EQ(ThrownError([&] { Write(*other, "x"); }).GetCode(), Messages::QuotaExceeded.code);
 }
 
 TEST_F(OutputItemTest, FacadeShowsResidentAttributesAndChildren) {
@@ -295,13 +296,15 @@ TEST_F(OutputItemTest, FacadeShowsResidentAttributesAndChildren) {
         item.WriteAttribute(4, ATTRIBUTE_RESIDENT, value.data(), value.size());
         item.WriteAttribute(3, kShared, value.data(), 500);
         expect_values(item);
-        EXPECT_EQ(ThrownError([&] { item.EnumAttributes(1); }).GetCode(), 0x1703E9u);
+        EXPECT_EQ(ThrownError([&] { item.EnumAttributes(1); }).GetCode(),
+                  Messages::InvalidApiUsage.code);
 
         const auto child = item.CreateSubitem();
         const auto children = item.EnumSubitems();
         ASSERT_TRUE(children->Next());
         EXPECT_EQ(children->GetItemId(), child->GetId());
-        EXPECT_EQ(ThrownError([&] { children->GetItem()->CreateSubitem(); }).GetCode(), 0x1703E9u);
+        EXPECT_EQ(ThrownError([&] { children->GetItem()->CreateSubitem(); }).GetCode(),
+                  Messages::InvalidApiUsage.code);
         EXPECT_EQ(children->GetItem()->GetLinkedItem(), nullptr);
         EXPECT_FALSE(children->Next());
     }

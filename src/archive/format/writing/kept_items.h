@@ -1,0 +1,33 @@
+#pragma once
+
+#include <map>
+
+#include "archive/format/reading/input_archive.h"
+#include "archive/format/records/item_ids.h"
+
+namespace ArchiveApi {
+
+// The items that backups still show: those that are not deleted and lie below nothing deleted, and
+// the children that these have from earlier versions, be they deleted or not.
+//
+// New items may use their data again. That of others may be gone: a consolidation frees it before
+// its new file takes the place of the old one, and may not come to that.
+class KeptItems {
+public:
+    // What is deleted after this may still be there. So is its data until the session has ended.
+    explicit KeptItems(InputArchive& input);
+    bool Contains(uint64_t id);
+
+private:
+    bool AddMore();
+    void AddChildren(std::shared_ptr<InputItem> item);
+
+    InputArchive& input_;
+    const bool is_nothing_deleted_;
+    uint64_t slice_ = ITEM_ID_MAX;  // this one and those behind it were looked through
+    // Earlier versions still to be looked through, each with an item that links to it.
+    std::map<uint64_t, uint64_t> versions_;
+    ItemIdSet ids_;
+};
+
+}  // namespace ArchiveApi
