@@ -9,7 +9,6 @@
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
 #include "core/text/utf8.h"
-#include "serialization/flat_format.h"
 #include "serialization/messages.h"
 
 namespace Serialization {

@@ -3,7 +3,6 @@
 #include <optional>
 
 #include "core/file/file.h"
-#include "serialization/flat_format.h"
 #include "serialization/flat_serializer.h"
 
 namespace Serialization {

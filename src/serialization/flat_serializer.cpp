@@ -6,7 +6,6 @@
 #include "core/common/checked_cast.h"
 #include "core/common/error_image.h"
 #include "core/common/exception.h"
-#include "serialization/flat_format.h"
 #include "serialization/messages.h"
 
 namespace Serialization {

@@ -10,7 +10,6 @@
 
 #include "core/common/error.h"
 #include "core/common/guid.h"
-#include "serialization/flat_format.h"
 
 // Flat records: the compact binary form in which the archives keep their small records and remote
 // calls their arguments. Fields have numbers, not names; writer and reader agree on their order.
@@ -25,6 +24,10 @@
 // In format 3 the size class (20: 1 byte, 40: 2 bytes, 60: 4 bytes, 0: the full width) tells how
 // wide a buffer's length or a size is. All numbers are little-endian. docs/records.md has the rest.
 namespace Serialization {
+
+constexpr uint32_t kSignature = 0xA8FE76A5;
+constexpr uint8_t kNewestFormat = 3;
+constexpr uint8_t kTypeMask = 0x1F;  // of a type marker; two bits above it are the size class
 
 enum class FlatType : uint8_t {
     UInt8 = 1,

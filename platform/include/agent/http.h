@@ -31,8 +31,9 @@ struct HttpResponse {
     uint32_t status = 0;
 };
 
-// Connects with the first request. Any thread may use it. An answer of any status is a response;
-// without one a Common::Error is thrown. kTryAgain in its chain means that another try may help.
+// Connects with the first request, and checks the server's certificate. Any thread may use it. An
+// answer of any status is a response; without one a Common::Error is thrown. kTryAgain in its chain
+// means that another try may help.
 class Transport {
 public:
     virtual ~Transport() = default;

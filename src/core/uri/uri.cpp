@@ -3,7 +3,7 @@
 #include "core/common/error.h"
 #include "core/text/case_mapping.h"
 #include "core/uri/messages.h"
-#include "core/uri/utils.h"
+#include "core/uri/uri_escaping.h"
 
 namespace Common {
 namespace {

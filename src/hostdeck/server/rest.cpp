@@ -5,7 +5,7 @@
 
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
-#include "core/uri/utils.h"
+#include "core/uri/uri_escaping.h"
 #include "hostdeck/json.h"
 #include "hostdeck/server/messages.h"
 #include "hostdeck/server/transport_item.h"

@@ -1,7 +1,7 @@
 #include "agent/mundrel_client.h"
 #include "core/common/component_registry.h"
 #include "core/common/tracing.h"
-#include "core/uri/utils.h"
+#include "core/uri/uri_escaping.h"
 #include "hostdeck/json.h"
 #include "hostdeck/server/messages.h"
 #include "hostdeck/server/transport.h"

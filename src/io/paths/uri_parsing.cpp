@@ -7,7 +7,7 @@
 #include "core/common/explain.h"
 #include "core/text/decimal.h"
 #include "core/text/string_utils.h"
-#include "core/uri/utils.h"
+#include "core/uri/uri_escaping.h"
 #include "io/messages.h"
 #include "io/paths/file_name_parsing.h"
 #include "io/paths/messages.h"

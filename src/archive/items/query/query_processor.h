@@ -14,7 +14,7 @@ namespace VizOdiziv {
 // One thread at a time. Results live on without the processor.
 class BatchQueryProcessor {
 public:
-    // False leaves the query to another processor.
+    // False leaves the query to another processor. ItemsView throws when none takes it.
     virtual bool AddQuery(const ItemQuery& query) = 0;
 
     // The results of each query that it took, in the order in which it took them. What has to see

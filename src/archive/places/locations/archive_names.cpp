@@ -2,7 +2,7 @@
 
 #include "backup/volume_names.h"
 #include "core/uri/archive_uri.h"
-#include "core/uri/utils.h"
+#include "core/uri/uri_escaping.h"
 
 namespace VizOdiziv {
 

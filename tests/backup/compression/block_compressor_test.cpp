@@ -1,4 +1,4 @@
-#include "backup/compression/compressor.h"
+#include "backup/compression/block_compressor.h"
 
 #include <gtest/gtest.h>
 #include <zlib.h>

@@ -1,4 +1,4 @@
-#include "core/uri/utils.h"
+#include "core/uri/uri_escaping.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "service/operations.h"
+#include "service/catalogue_operations.h"
 
 #include <gtest/gtest.h>
 
