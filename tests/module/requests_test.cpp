@@ -151,10 +151,13 @@ TEST_F(RequestsTest, ChangePlans) {
                plan + more + '}';
     };
     const auto count_plans = [&] { return provider.ReadJson("server/plans.json").size(); };
+    const std::string encrypted =
+        R"({"options": {"archiveProtection": {"value": {"usePassword": true,)"
+        R"("password": "typed secret"}}}, "scheme": {"schedule": "weekly"}})";
     Try({
-        {kHost, "editBackupPlan", plan(R"({"scheme": {"schedule": "weekly"}})"), "{}"},
+        {kHost, "editBackupPlan", plan(encrypted), "{}"},
         {kHost, "getBackupPlanInfo", "{}",
-         R"({"cleanup":{"keep":7},"encryption":{"value":{"usePassword":false}},)"
+         R"({"cleanup":{"keep":7},"encryption":{"value":{"usePassword":true}},)"
          R"("id":"00000001-AAAA-4AAA-8AAA-AAAAAAAAAAAA","name":"hostdeck","schedule":"weekly"})"},
         {kHost, "editBackupPlan", plan("{}"), "-32013 No properties passed."},
         {kHost, "configureBackup", plan(R"({"retention": {"keep": 3}})"), "{}"},
@@ -165,9 +168,6 @@ TEST_F(RequestsTest, ChangePlans) {
     });
     EXPECT_EQ(count_plans(), 2u);
 
-    const std::string encrypted =
-        R"({"options": {"archiveProtection": {"value": {"usePassword": true,)"
-        R"("password": "typed secret"}}}})";
     Try({
         {kWithout, "configureAAVBPlan", plan(encrypted), "{}"},
         {kHost, "configureBackup", R"({"isEnabled": false, "panelType": "cPanel"})", "{}"},
@@ -178,45 +178,63 @@ TEST_F(RequestsTest, ChangePlans) {
 
     // The switches count at once, and so does the add-on's own.
     std::string settings = provider.ReadText("etc/Tessarine.config");
-    const auto switch_off = [&](const std::string& name) {
-        const size_t place = settings.find("\"Yes\"", settings.find(name));
-        settings.replace(place, 5, "\"No\"");
+    const auto switch_off = [&](std::initializer_list<const char*> names) {
+        for (const char* name : names)
+            settings.replace(settings.find("\"Yes\"", settings.find(name)), 5, "\"No\"");
         provider.Write("etc/Tessarine.config", settings);
         std::this_thread::sleep_for(std::chrono::seconds(2));
     };
-    switch_off("EnableBackupForAll");
-    switch_off("RunBackupForAll");
+    switch_off({"EnableBackupForAll", "RunBackupForAll"});
     Try({
         {kHost, "getPermissions", "{}", R"({"backup":{"configure":false,"run":false}})"},
         {kHost, "configureBackup", plan("{}"), "-32004 Permissions denied"},
+        {kWithBackups, "editBackupPlan", plan(R"({"scheme": {}})"), "-32004 Permissions denied"},
         {kHost, "runBackup", "{}", "-32004 Permissions denied"},
     });
-    switch_off("EnableHostdeck");
+    switch_off({"EnableHostdeck"});
     EXPECT_THAT(provider.ReadText("agent.log"),
                 HasSubstr("Hostdeck: add-on is stopped after update settings from register"));
 }
 
 // The container asks for less than the plan does that the machine shares.
 TEST_F(RequestsTest, ChangeNothingForOthers) {
-    const auto get_shared_plan = [&] {
-        Json::Value plan =
-            provider.ReadJson("server/plans.json")["00000001-AAAA-4AAA-8AAA-AAAAAAAAAAAA"];
-        plan.removeMember("sources");
-        return plan;
-    };
-    const Json::Value shared = get_shared_plan();
+    const auto get_plans = [&] { return provider.ReadJson("server/plans.json"); };
+    const Json::Value plans = get_plans();
+    const std::string shared = plans.getMemberNames()[0], of_other = plans.getMemberNames()[1];
     const auto configure = [](const std::string& keep) {
         return R"({"isEnabled": "true", "plan": {"retention": {"keep": )" + keep + "}}}";
     };
+    const char kOn[] = R"({"isEnabled": true})", kOff[] = R"({"isEnabled": "false"})";
     Try({
         {kWithout, "configureBackup", configure("7"), "{}"},  // as it is: joins
         {kWithout, "configureBackup", configure("0"), "-32013 Plan is applied to multiple"},
-        {kWithout, "configureBackup", R"({"isEnabled": "false"})", "{}"},
+        {kWithout, "configureBackup", kOff, "{}"},
         {kWithout, "configureBackup", configure("0"), "{}"},  // gets its own
         {kWithout, "configureBackup", configure("1"), "{}"},
     });
-    EXPECT_EQ(get_shared_plan(), shared);
-    EXPECT_EQ(provider.ReadJson("server/plans.json").size(), 3u);
+    EXPECT_EQ(get_plans()[shared], plans[shared]);
+    EXPECT_EQ(get_plans().size(), 3u);
+
+    // Who comes back takes up his plan with his backups. Nobody else joins it, nor one that the
+    // machine has left.
+    Try({
+        {kWithBackups, "configureBackup", kOff, "{}"},
+        {kWithBackups, "configureBackup", kOn, "{}"},
+        {kHost, "configureBackup", kOff, "{}"},
+        {kWithout, "configureBackup", kOff, "{}"},
+        {kWithout, "configureBackup", kOn, "{}"},
+    });
+    Json::Value changed = get_plans();
+    EXPECT_TRUE(changed[shared]["sources"]["data"].empty());
+    EXPECT_EQ(changed[of_other], plans[of_other]);
+    EXPECT_EQ(changed.size(), 4u);
+
+    // One source may stand for many resources.
+    changed[of_other]["sources"]["data"][0]["id"] = "with A1B2C3D4-1010-4101-8101-000000000101";
+    provider.Write("server/plans.json", Json::FastWriter().write(changed));
+    Try({{kWithBackups, "editBackupPlan",
+          R"({"panelType": "", "searchByPrePost": false, "plan": {"retention": {}}})",
+          "-32013 Plan is applied to multiple"}});
 }
 
 TEST_F(RequestsTest, SurviveTheServersFailures) {

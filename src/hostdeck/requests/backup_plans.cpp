@@ -44,8 +44,13 @@ HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,
         encrypted.Name = "hostdeck_encrypted";
         return CreatePlan(resource, encrypted);
     }
+    std::set<Common::String> own_archives;
+    for (const auto& slice : catalogue_.GetSlicesForResource(resource))
+        own_archives.insert(
+            GetMetaValue(slice[".Attributes.MetaInformation"], u"raw_archive_name"));
     std::string plan_id;
-    const auto found = transport_.GetBackUpPlanIdByApplicationOption(resource, plan_id, false);
+    const auto found =
+        transport_.GetBackUpPlanIdByApplicationOption(resource, plan_id, false, own_archives);
     if (found.HasError()) {
         TraceTextAtLevel2(u"Hostdeck: backup plan not found for resource '{0}'. Create a plan",
                           key);
@@ -128,6 +133,9 @@ void HostdeckAddon::EditBackupPlan(const JsonRpcRequest& request, const Hostdeck
     const Json::Value& parameters = request.GetParams();
     const BackupPlanRequest plan{.Plan = GetPlan(parameters),
                                  .PanelType = GetPanelType(parameters)};
+    // The machine's plan is its provider's, whatever he permits to others.
+    if (resource.IsContainer && !settings_.IsBackupForAllEnabled())
+        return response.SetError({kRefused, Format(Messages::PermissionsDenied)});
     const auto refusal = CheckCommands(resource, plan.Plan);
     response.SetError(refusal.HasError() ? refusal
                                          : transport_.EditBackupPlan(

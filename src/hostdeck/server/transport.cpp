@@ -167,6 +167,8 @@ HostdeckError TransportLayer::GetPlan(BackupPlanInfoRecord& plan) {
         plan.Schedule = GetMember(GetMember(data, "scheme"), "schedule");
     const Json::Value& options = GetMember(GetMember(data, "options"), "backupOptions");
     plan.Encryption = GetMember(options, "archiveProtection");
+    if (HasMember(GetMember(plan.Encryption, "value"), "password"))
+        plan.Encryption["value"].removeMember("password");  // others may have chosen it
     plan.Cleanup = GetMember(GetFirst(GetMember(GetMember(data, "route"), "stages")), "cleanup");
     plan.Name = ToText(GetMember(data, "name"));
     return {};

@@ -38,10 +38,12 @@ public:
     // ---- The plan of a resource (transport_plan_search.cpp)
 
     // Finds the plan of the add-on that protects the resource, or that could. Slow where plans that
-    // do not protect it count too: the server lists all of them bit by bit.
-    HostdeckError GetBackUpPlanIdByApplicationOption(const HostdeckResource& resource,
-                                                     std::string& plan_id,
-                                                     bool by_protected_resource);
+    // do not protect it count too: the server lists all of them bit by bit. The first of these that
+    // wrote one of the resource's own archives is taken up again. Without one, a machine has to be
+    // in the plan: what containers have alone, their customers may have made to harm who joins.
+    HostdeckError GetBackUpPlanIdByApplicationOption(
+        const HostdeckResource& resource, std::string& plan_id, bool by_protected_resource,
+        const std::set<Common::String>& own_archives = {});
     HostdeckError GetBackupPlanArchiveNames(const HostdeckResource& resource,
                                             const std::string& plan_id, Common::String& name);
 

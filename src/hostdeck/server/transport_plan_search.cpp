@@ -28,6 +28,20 @@ std::string GetPlanId(const Json::Value& plan) {
     return ToUpperAscii(ToText(GetMember(plan, "id")));
 }
 
+// The file name of the archive that the plan writes.
+Common::String GetArchiveName(const Json::Value& plan) {
+    const Json::Value& stages = GetMember(GetMember(plan, "route"), "stages");
+    return Common::Utf16FromUtf8(ToText(GetMember(GetFirst(stages), "archiveName")) + ".qxfx");
+}
+
+// Whether nobody but containers is in the plan.
+bool IsWithoutMachine(const Json::Value& plan) {
+    const Json::Value& sources = GetMember(GetMember(plan, "sources"), "data");
+    return std::all_of(sources.begin(), sources.end(), [](const Json::Value& source) {
+        return WriteJson(source).find(kContainerIdEnd) != std::string::npos;
+    });
+}
+
 // A plan for a panel's applications.
 bool HasPanelApplication(const Json::Value& plan) {
     const Json::Value& parameters = GetMember(GetMember(plan, "options"), "specificParameters");
@@ -169,15 +183,22 @@ HostdeckError TransportLayer::GetBackupPlansBySubscription(Json::Value& plans) {
     return ExtractPlanListData(found, plans);
 }
 
-HostdeckError TransportLayer::GetBackUpPlanIdByApplicationOption(const HostdeckResource& resource,
-                                                                 std::string& plan_id,
-                                                                 bool by_protected_resource) {
+HostdeckError TransportLayer::GetBackUpPlanIdByApplicationOption(
+    const HostdeckResource& resource, std::string& plan_id, bool by_protected_resource,
+    const std::set<Common::String>& own_archives) {
     std::set<std::string> applicable_ids;
     GetApplicablePlans(resource, applicable_ids);  // without them, only plans that hold it count
     Json::Value plans;
     const HostdeckError result = by_protected_resource ? GetProtectedResourcePlans(resource, plans)
                                                        : GetBackupPlansBySubscription(plans);
     if (result.HasError()) return result;
+    const auto is_own = [&](const Json::Value& plan) {
+        return own_archives.contains(GetArchiveName(plan));
+    };
+    const bool has_own = std::any_of(plans.begin(), plans.end(), is_own);
+    for (const Json::Value& plan : plans)
+        if (!by_protected_resource && (has_own ? !is_own(plan) : IsWithoutMachine(plan)))
+            applicable_ids.erase(GetPlanId(plan));
     return FindPlanForResource(plans, applicable_ids, resource, false, plan_id);
 }
 
@@ -187,14 +208,11 @@ HostdeckError TransportLayer::GetBackupPlanArchiveNames(const HostdeckResource& 
     Json::Value plans;
     const HostdeckError result = GetProtectedResourcePlans(resource, plans);
     if (result.HasError()) return result;
-    std::string found;
-    for (const Json::Value& plan : plans) {
-        if (GetPlanId(plan) != ToUpperAscii(plan_id)) continue;
-        const Json::Value& stages = GetMember(GetMember(plan, "route"), "stages");
-        found = ToText(GetMember(GetFirst(stages), "archiveName")) + ".qxfx";
-    }
+    Common::String found;
+    for (const Json::Value& plan : plans)
+        if (GetPlanId(plan) == ToUpperAscii(plan_id)) found = GetArchiveName(plan);
     if (found.empty()) return {kArchiveNotFound, Format(Messages::PlanArchiveNotFound)};
-    name = Common::Utf16FromUtf8(found);
+    name = found;
     return {};
 }
 

@@ -182,12 +182,10 @@ HostdeckError TransportLayer::EditBackupPlan(const HostdeckResource& resource,
     if (result.HasError()) return result;
 
     // A plan that others share is not for one of them to change.
-    const RestResponse current =
-        MakeRequest(HttpMethod::Get, "api/xqv/backup/plans/" + plan_id).Query();
-    if (!current.IsSuccess()) return current.GetResult();
-    const Json::Value& sources = GetMember(GetMember(current.GetJson(), "data"), "sources");
-    if (GetMember(sources, "data").size() >= 2)
-        return {kPlanNotEdited, Format(Messages::PlanShared)};
+    PlanUse use;
+    result = GetPlanUse(resource, plan_id, {}, use);
+    if (result.HasError()) return result;
+    if (use.HasOthers) return {kPlanNotEdited, Format(Messages::PlanShared)};
 
     std::string draft;
     result = CreateBackupPlanDraft(Object("planId", plan_id), draft);
