@@ -166,6 +166,9 @@ public:
         return data;
     }
 
+    std::shared_ptr<ListedArchive> FindArchive(const String&, const String&) override {
+        return nullptr;  // only tapes list the backups in their archives
+    }
     std::unique_ptr<BackupLocation> Clone() override { return Copy(); }
     std::shared_ptr<void> GetInterface(uint32_t) override { return nullptr; }
 

@@ -1,13 +1,16 @@
 #pragma once
 
 #include <limits>
+#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
 
 #include "core/common/error.h"
+#include "core/common/guid.h"
 #include "core/file/dir.h"
 #include "dto/credentials.h"
+#include "io/data_enumerator.h"
 
 // Where the agent keeps archives, and the archives there as plain bytes. Everything here throws.
 namespace VizOdiziv {
@@ -112,12 +115,40 @@ public:
         const Common::String& name) = 0;
 };
 
+// An archive as its location lists it, with the ids of its backups.
+class ListedArchive {
+public:
+    virtual ~ListedArchive() = default;
+    virtual std::shared_ptr<VizOdiziv::DataEnumerator<Common::Guid>> EnumSlices() = 0;
+};
+
+// One on a tape that can hold many, each with streams that have ids in place of names.
+class MultiFullArchive : public ListedArchive {
+public:
+    virtual Common::String GetName() = 0;
+    virtual std::map<Common::String, Common::String> GetArchiveInfo() = 0;
+
+    // Null where the archive does not tell its streams.
+    virtual std::shared_ptr<VizOdiziv::DataEnumerator<Common::String>>
+    EnumMultiFullArchiveStreamIDs() = 0;
+};
+
+// The interface of a location that is such a tape.
+class MultiFullArchiveFactory {
+public:
+    static constexpr uint32_t kId = 0x36423E42;
+
+    virtual ~MultiFullArchiveFactory() = default;
+    virtual std::shared_ptr<MultiFullArchive> OpenArchive(const Common::String& name) = 0;
+};
+
 class BackupLocation {
 public:
     virtual ~BackupLocation() = default;
 
     virtual void SetBackupOptions(const BackupOptions& options) = 0;
     virtual BackupOptions GetBackupOptions() = 0;
+    virtual Common::String GetUri() = 0;
     virtual Common::String GetPath() = 0;  // the address, escaped as in a URI
     virtual std::shared_ptr<LocationTraits> GetTraits() = 0;
     virtual std::shared_ptr<LocationFolder> GetFolder() = 0;
@@ -126,6 +157,10 @@ public:
     // The data exists once it was written to; where nothing is, opening it throws 0x40011.
     virtual std::unique_ptr<Impl::ArchiveData> CreateArchiveData(const Common::String& name) = 0;
     virtual std::unique_ptr<Impl::ArchiveData> OpenArchiveData(const Common::String& name) = 0;
+
+    // Null when there is none. The password is that of the archive.
+    virtual std::shared_ptr<ListedArchive> FindArchive(const Common::String& name,
+                                                       const Common::String& password) = 0;
 
     virtual std::unique_ptr<BackupLocation> Clone() = 0;  // independent, with options of its own
 

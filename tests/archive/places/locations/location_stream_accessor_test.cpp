@@ -128,7 +128,11 @@ public:
         folder_->SetBackupOptions(options);
     }
     Backup::BackupOptions GetBackupOptions() override { return folder_->GetBackupOptions(); }
+    String GetUri() override { return folder_->GetUri(); }
     String GetPath() override { return folder_->GetPath(); }
+    std::shared_ptr<Backup::ListedArchive> FindArchive(const String&, const String&) override {
+        return nullptr;
+    }
     std::shared_ptr<LocationTraits> GetTraits() override { return Borrow<LocationTraits>(*this); }
     std::shared_ptr<Backup::LocationFolder> GetFolder() override { return folder_->GetFolder(); }
     std::shared_ptr<Common::rio_dir> GetRootDirectory() override {
