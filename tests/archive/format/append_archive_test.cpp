@@ -158,43 +158,51 @@ TEST_P(FolderArchive, ReadersSeeTheArchiveAsItWasOpened) {
     CheckSlices(copies_);
 }
 
-TEST(AppendArchive, RefusesPropertiesThatAreTooMuch) {
+TEST(AppendArchive, RefusesOnlyPropertiesThatAreTooMuch) {
     const TemporaryFolder folder;
     const auto open = [&](const char* file) { return OpenArchiveFile(folder.Path() / file); };
-    const std::string value(0xFFFF, 'x');
-    std::vector<std::pair<uint64_t, uint32_t>> path;  // items, and how much each could take
-    {
-        AppendArchiveImpl archive(open("metadata"), open("data"), 0);
-        auto item = archive.CreateSubitem();
-        for (const uint32_t wanted : {20, 200, 200}) {
-            item = item->CreateSubitem();
-            uint32_t count = 0;
-            Common::Error error;
-            while (!error && count != wanted) {
-                error = ThrownError([&] {
-                    item->WriteAttribute(count, ATTRIBUTE_RESIDENT, value.data(), value.size());
-                });
-                count += !error;
+    std::map<uint64_t, uint32_t> counts, found;  // of large properties, by the item
+    const auto fill = [&](std::shared_ptr<Item> item) {
+        uint32_t& count = counts[item->GetId()];
+        std::string value(0xFFFF, char(item->GetId()));
+        const Common::Error error = ThrownError([&] {
+            for (;; ++count) {
+                value[0] = char(count);
+                item->WriteAttribute(count, count % 2 ? DEDUBLICATED_RESIDENT : ATTRIBUTE_RESIDENT,
+                                     value.data(), value.size());
             }
-            EXPECT_EQ(error.GetCode(), count == wanted ? 0 : Messages::BlockTooBig.code);
-            path.emplace_back(item->GetId(), count);
-            for (int i = 0; i != 20; ++i)
-                item->CreateSubitem()->WriteAttribute(0, ATTRIBUTE_RESIDENT, value.data(), 60'000);
+        });
+        EXPECT_EQ(error.GetCode(), Messages::BlockTooBig.code);
+        EXPECT_GT(count, 90u);
+        return item;
+    };
+    AppendArchiveImpl archive(open("metadata"), open("data"), 0);
+    {
+        // Above and below each other, in any order.
+        const auto outer = archive.CreateSubitem()->CreateSubitem();
+        const auto inner = fill(outer->CreateSubitem());
+        fill(inner->CreateSubitem());
+        fill(outer);
+        const std::shared_ptr<Item> others[] = {fill(inner->CreateSubitem()),
+                                                fill(inner->CreateSubitem())};
+        for (const auto& item : others) {
+            item->CreateSubitem();
+            item->Close();
         }
-        item.reset();
-        archive.Save();
     }
-    EXPECT_GT(path[0].second + path[1].second, 100u);
-    InputArchiveImpl archive(open("metadata"), open("data"));
-    auto item = archive.GetLastSubitem();
-    for (const auto& [id, expected] : path) {
-        item = item->FindSubitem(id);
-        ASSERT_TRUE(item);
-        uint32_t count = 0;
-        for (const auto attributes = item->EnumAttributes(ATTRIBUTE_RESIDENT); attributes->Next();)
-            count += attributes->Size() == value.size();
-        EXPECT_EQ(count, expected);
-    }
+    archive.Save();
+
+    const std::function<void(Item&)> read = [&](Item& parent) {
+        for (const auto children = parent.EnumSubitems(); children->Next();) {
+            const auto item = children->GetItem();
+            for (const auto values = item->EnumAttributes(ATTRIBUTE_RESIDENT); values->Next();)
+                found[item->GetId()] += values->Size() == 0xFFFF;
+            read(*item);
+        }
+    };
+    InputArchiveImpl saved(open("metadata"), open("data"));
+    read(saved);
+    EXPECT_EQ(found, counts);
 }
 
 #ifndef __SANITIZE_THREAD__  // it allows no threads in a child

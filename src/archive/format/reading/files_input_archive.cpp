@@ -50,7 +50,7 @@ std::shared_ptr<InputItem> RiFilesInputArchive::GetItem(uint64_t id, uint64_t pa
     const std::lock_guard lock(mutex_);
     if (auto item = FindOpenItem(id)) return item;
     const auto item = std::make_shared<InputItem>(*this, id, parent_id, std::move(record));
-    if (total_) item->AddChildren(total_->GetChildren(id));
+    if (total_) item->AddChildren(*total_);
     open_items_[id] = item;
     return item;
 }
@@ -70,8 +70,8 @@ void RiFilesInputArchive::ReleaseItem(uint64_t id) {
 }
 
 std::shared_ptr<ItemIdEnumerator> RiFilesInputArchive::EnumItemIdSet(uint64_t id) {
-    const std::set<uint64_t> ids = total_ ? total_->GetPathChildren(id) : std::set<uint64_t>();
-    return std::make_shared<ItemIdEnumerator>(std::vector(ids.begin(), ids.end()));
+    return std::make_shared<ItemIdEnumerator>(total_ ? total_->GetPathChildren(id)
+                                                     : std::vector<uint64_t>());
 }
 
 void RiFilesInputArchive::InvalidateSessionItem(uint64_t id) {

@@ -22,6 +22,7 @@ public:
     void CheckLastSession(bool force) override;
     PreloadSessionResult GetPreloadSessionResult() override { return result_; }
     uint64_t GetLastItemId() override { return total_ ? total_->GetLastItemId() : 0; }
+    uint64_t GetLastCompleteItemId() override { return preloader_.GetLastCompleteItemId(); }
 
     std::shared_ptr<InputItem> GetRoot() { return GetItem(ITEM_ID_ROOT, ITEM_ID_MAX, nullptr); }
     std::shared_ptr<InputItem> FindOpenItem(uint64_t id) override;

@@ -72,6 +72,7 @@ public:
     virtual void CheckLastSession(bool force) = 0;
     virtual PreloadSessionResult GetPreloadSessionResult() = 0;
     virtual uint64_t GetLastItemId() = 0;
+    virtual uint64_t GetLastCompleteItemId() = 0;  // of the session before the last one
 
     // An item is shared while somebody holds it.
     virtual std::shared_ptr<InputItem> FindOpenItem(uint64_t id) = 0;

@@ -109,14 +109,6 @@ bool IsTrue(const Call& call) {
 
 }  // namespace
 
-void MulitiInputChildren::Add(std::unique_ptr<InputChildren> source) {
-    if (source) sources_.push_back(std::move(source));
-}
-
-void MulitiInputChildren::AddAll(std::unique_ptr<MulitiInputChildren> others) {
-    if (others) std::ranges::move(others->sources_, std::back_inserter(sources_));
-}
-
 bool MulitiInputChildren::Next(ChildCursor& cursor) {
     if (!cursor.IsValid()) cursor.source = 0;
     for (; cursor.source < sources_.size(); ++cursor.source)

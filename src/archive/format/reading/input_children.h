@@ -94,8 +94,7 @@ private:
 // told when no child is left.
 class MulitiInputChildren final : public InputChildren {
 public:
-    void Add(std::unique_ptr<InputChildren> source);  // a null one is left out
-    void AddAll(std::unique_ptr<MulitiInputChildren> others);
+    void Add(std::unique_ptr<InputChildren> source) { sources_.push_back(std::move(source)); }
 
     bool Next(ChildCursor& cursor) override;
     bool Prev(ChildCursor& cursor) override;

@@ -131,6 +131,8 @@ UnitPosition InputItem::GetRawPosition() const {
 
 // ---- Children
 
+void InputItem::AddChildren(const InputSession& session) { session.AddChildren(id_, children_); }
+
 bool InputItem::IsChildInvalidated(const ChildCursor& cursor) {
     return archive_.GetInvalidateItemsSupp().IsItemInvalidated(GetChildId(cursor));
 }
@@ -143,7 +145,7 @@ std::shared_ptr<InputItem> InputItem::LoadChild(const InputSession& session,
                                                 const ChildCursor& cursor) {
     const uint64_t id = GetChildId(cursor);
     auto child = std::make_shared<InputItem>(archive_, id, id_, children_.GetChild(cursor));
-    child->AddChildren(session.GetChildren(id));
+    child->AddChildren(session);
     return child;
 }
 

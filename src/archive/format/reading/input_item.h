@@ -35,9 +35,7 @@ public:
 
     // ---- Children
 
-    void AddChildren(std::unique_ptr<MulitiInputChildren> children) {
-        children_.AddAll(std::move(children));
-    }
+    void AddChildren(const InputSession& session);  // that it tells of
     bool HasChildren() {
         ChildCursor cursor;
         return children_.Next(cursor);
@@ -47,7 +45,7 @@ public:
     std::shared_ptr<InputItem> GetChild(const ChildCursor& cursor);
     std::shared_ptr<InputItem> FindSubitem(uint64_t id);  // also among those of earlier versions
     std::shared_ptr<InputItem> GetLastChild();
-    // An item that the archive does not share, with the children that this session tells of.
+    // An item that the archive does not share, with the children of this session.
     std::shared_ptr<InputItem> LoadChild(const InputSession& session, const ChildCursor& cursor);
 
     // The item that this one links to, or null. The version before is kept.

@@ -147,50 +147,45 @@ void InputSession::SetDamage(const Common::Error& error, uint64_t unit_offset) {
     damage_offset_ = unit_offset;
 }
 
-// Items get their ids one after the other, and their record once they have all their children. So
-// the parents of those that are lost are among the items behind the damage, and have lower ids.
-void InputSession::FindIncompleteItems() {
-    std::vector<uint64_t> ids, behind_damage;
+void InputSession::Complete(uint64_t earlier_item_id) {
+    if (!damage_ && last_item_id_ != ITEM_ID_MAX) return;
+
+    ItemIdSet children;
+    std::vector<uint64_t> behind_damage;
+    uint64_t largest_id = earlier_item_id;
+    const auto note = [&](uint64_t id) {
+        if (id != ITEM_ID_MAX) largest_id = std::max(largest_id, id);
+    };
     for (const auto& [parent_id, blocks] : children_) {
+        note(parent_id);
         for (const InputStream& block : blocks) {
-            const bool is_behind = block.GetStartPosition().unit_offset > damage_offset_;
+            const uint64_t unit_offset = block.GetStartPosition().unit_offset;
             const auto add = [&](uint64_t id) {
-                ids.push_back(id);
-                if (is_behind) behind_damage.push_back(id);
+                note(id);
+                children.Insert(id);
+                if (!damage_ || unit_offset < damage_offset_) return;
+                // In the damaged unit itself, items may have lost their links, and with them the
+                // children of earlier versions.
+                if (unit_offset == damage_offset_)
+                    incomplete_items_.insert(id);
+                else
+                    behind_damage.push_back(id);
             };
             ForEachItem(block, add, [](uint64_t, UnitPosition) {});
         }
     }
-    std::ranges::sort(ids, std::greater());
+    for (const auto& [parent_id, items] : path_items_)
+        for (const auto& [id, record] : items) note(id);
+
+    // Items get their ids one after the other, and their record once they have all their children.
+    // So the parents of those that are lost are among the items behind the damage, and have lower
+    // ids.
     uint64_t largest_lost = last_item_id_;
-    for (const uint64_t id : ids) largest_lost -= id == largest_lost;
+    while (largest_lost != 0 && children.Contains(largest_lost)) --largest_lost;
     for (const uint64_t id : behind_damage)
         if (id < largest_lost) incomplete_items_.insert(id);
-}
 
-void InputSession::CompleteLastItemId(uint64_t earlier) {
-    if (damage_) FindIncompleteItems();
-    if (last_item_id_ != ITEM_ID_MAX) return;
-    last_item_id_ = earlier;
-    const auto add = [&](uint64_t id) {
-        if (id != ITEM_ID_MAX) last_item_id_ = std::max(last_item_id_, id);
-    };
-    std::unordered_map<uint64_t, uint64_t> path_parents;
-    for (const auto& [parent_id, items] : path_items_)
-        for (const auto& [id, record] : items) {
-            add(id);
-            path_parents.emplace(id, parent_id);
-        }
-    const auto add_child = [&](uint64_t id) {
-        add(id);
-        if (const auto item = path_parents.find(id); item != path_parents.end())
-            path_items_[item->second].erase(id);
-    };
-    const auto ignore_digests = [](uint64_t, UnitPosition) {};
-    for (const auto& [id, blocks] : children_) {
-        add(id);
-        for (const InputStream& block : blocks) ForEachItem(block, add_child, ignore_digests);
-    }
+    if (last_item_id_ == ITEM_ID_MAX) last_item_id_ = largest_id;
 }
 
 uint64_t InputSession::GetDataCounter(uint32_t type) const {
@@ -216,46 +211,43 @@ SliceSizes InputSession::GetSliceSizes(uint64_t slice_id) const {
 
 // ---- Items
 
-std::unique_ptr<MulitiInputChildren> InputSession::GetChildren(uint64_t id) const {
-    std::unique_ptr<MulitiInputChildren> all;
-    const auto add = [&](std::unique_ptr<InputChildren> children) {
-        if (!all) all = std::make_unique<MulitiInputChildren>();
-        all->Add(std::move(children));
-    };
+void InputSession::AddLists(uint64_t id, MulitiInputChildren& children) const {
     if (const auto blocks = children_.find(id); blocks != children_.end())
         for (const InputStream& block : blocks->second)
-            add(std::make_unique<SingleInputChildren>(block));
-
-    if (const std::set<uint64_t> path_children = GetPathChildren(id); !path_children.empty()) {
-        const auto& records = path_items_.at(id);
-        auto children = std::make_unique<ContainerInputChildren>();
-        for (const uint64_t child_id : path_children)
-            if (const auto& record = records.at(child_id)) children->Add(child_id, &*record);
-        add(std::move(children));
-    }
-    if (incomplete_items_.contains(id))
-        add(std::make_unique<ContainerInputChildren>(
-            Common::Error(Messages::MetadataReadError).With("id", id)));
-    return all;
+            children.Add(std::make_unique<SingleInputChildren>(block));
 }
 
-std::set<uint64_t> InputSession::GetPathChildren(uint64_t id) const {
-    const auto items = path_items_.find(id);
-    if (items == path_items_.end()) return {};
-    std::set<uint64_t> ids;
-    for (const auto& [child_id, record] : items->second) ids.insert(ids.end(), child_id);
-
-    const auto blocks = children_.find(id);
-    if (blocks == children_.end()) return ids;
-    for (const InputStream& block : blocks->second) {
-        try {
-            SingleInputChildren children(block);
-            for (ChildCursor cursor; !ids.empty() && children.Next(cursor);)
-                ids.erase(GetChildId(cursor));
-        } catch (const Common::Error&) {
-            // Better an item that is listed twice than none.
-        }
+void InputSession::AddChildren(uint64_t id, MulitiInputChildren& children) const {
+    AddLists(id, children);
+    if (const PathItems items = GetPathItems(id, children); !items.empty()) {
+        auto path_children = std::make_unique<ContainerInputChildren>();
+        for (const auto& [child_id, record] : items)
+            if (record) path_children->Add(child_id, &*record);
+        children.Add(std::move(path_children));
     }
+    if (incomplete_items_.contains(id))
+        children.Add(std::make_unique<ContainerInputChildren>(
+            Common::Error(Messages::MetadataReadError).With("id", id)));
+}
+
+InputSession::PathItems InputSession::GetPathItems(uint64_t id, MulitiInputChildren& lists) const {
+    const auto found = path_items_.find(id);
+    if (found == path_items_.end()) return {};
+    PathItems items = found->second;
+    try {
+        for (ChildCursor cursor; !items.empty() && lists.Next(cursor);)
+            items.erase(GetChildId(cursor));
+    } catch (const Common::Error&) {
+        // Better an item that is listed twice than none.
+    }
+    return items;
+}
+
+std::vector<uint64_t> InputSession::GetPathChildren(uint64_t id) const {
+    MulitiInputChildren lists;
+    AddLists(id, lists);
+    std::vector<uint64_t> ids;
+    for (const auto& [child_id, record] : GetPathItems(id, lists)) ids.push_back(child_id);
     return ids;
 }
 

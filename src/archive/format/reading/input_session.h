@@ -36,7 +36,7 @@ public:
     // To be called once the session is loaded. If it does not tell its last item, that is the
     // largest id in any record, or this one of the sessions before. What follows must not use an id
     // again.
-    void CompleteLastItemId(uint64_t earlier);
+    void Complete(uint64_t earlier_item_id);
 
     bool IsStarted() const { return start_.time != 0 || damage_; }
     uint16_t GetFormatVersion() const { return start_.version; }  // the lowest one; 0: unknown
@@ -53,11 +53,11 @@ public:
 
     // ---- Items
 
-    // Null when there are none. Where damage may have cost some, they end with it.
-    std::unique_ptr<MulitiInputChildren> GetChildren(uint64_t id) const;
+    // To those that the item's own record has. Where damage may have cost some, they end with it.
+    void AddChildren(uint64_t id, MulitiInputChildren& children) const;
     // Children that a session without an end names only on the way to others: it did not come to
     // writing them as children.
-    std::set<uint64_t> GetPathChildren(uint64_t id) const;
+    std::vector<uint64_t> GetPathChildren(uint64_t id) const;
     void VisitItemsWithDigests(const ItemVisitor& visit) const;
 
     // Made by the first call; sessions that are merged after it don't count.
@@ -87,8 +87,11 @@ private:
         uint64_t nonresident, end;
     };
 
+    using PathItems = std::map<uint64_t, std::optional<InputStream>>;  // with their records
+
     void SetCheckpoint();
-    void FindIncompleteItems();
+    void AddLists(uint64_t id, MulitiInputChildren& children) const;
+    PathItems GetPathItems(uint64_t id, MulitiInputChildren& lists) const;  // that no list has
 
     SessionStart start_{};
     StoredArchiveOptions options_{};
@@ -104,9 +107,8 @@ private:
     std::unordered_set<uint64_t> incomplete_items_;  // that may have lost children
 
     std::unordered_map<uint64_t, std::vector<InputStream>> children_;  // by the parent
-    // Records of items that paths lead through, by the parent and their own id. Kept only of
-    // sessions without an end.
-    std::unordered_map<uint64_t, std::map<uint64_t, std::optional<InputStream>>> path_items_;
+    // What paths lead through, by the parent. Kept only of sessions without an end.
+    std::unordered_map<uint64_t, PathItems> path_items_;
 
     std::vector<IdRun> invalidated_before_checkpoint_, invalidated_;
     bool has_checkpoint_ = false;

@@ -76,7 +76,7 @@ void CheckLastSessionOperation::ForEachItem(Function function) {
     std::vector<Level> path;
     std::unordered_set<uint64_t> ids{ITEM_ID_ROOT};  // a damaged tree may lead back to itself
     path.push_back({std::make_shared<InputItem>(archive_, ITEM_ID_ROOT, ITEM_ID_MAX, nullptr), {}});
-    path.back().item->AddChildren(last_.GetChildren(ITEM_ID_ROOT));
+    path.back().item->AddChildren(last_);
 
     while (!path.empty()) {
         Level& level = path.back();

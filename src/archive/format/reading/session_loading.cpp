@@ -40,6 +40,7 @@ public:
             SkipRest();
             const UnitPosition unit = producer_.GetNextPosition();
             if (!unit.IsValid()) return nullptr;
+            position_ = unit;
             current_ = Open(unit);
         }
         return &*current_;
@@ -309,7 +310,11 @@ PreloadSessionResult SessionPreloader::PreloadSessions() {
     Common::Error refusal;  // unless a session follows whose beginning can be read
     for (;;) {
         auto session = std::make_unique<InputSession>(values);
+        const bool had_gap = end_.has_gap;
         const PreloadSessionResult result = LoadSession(*session, units);
+        // One in a session that the next writer has ended was left by a crash.
+        if (result == SF_INTERRUPTED && session->GetLastItemId() != ITEM_ID_MAX)
+            end_.has_gap = had_gap;
         if (const Common::Error damage = session->GetDamage()) {
             Common::TraceErrorAtLevel3(damage);
             end_.tail = METADATA_BROKEN;
@@ -327,7 +332,7 @@ PreloadSessionResult SessionPreloader::PreloadSessions() {
             total_->Merge(*last_);
             last_complete_item_id_ = total_->GetLastItemId();
         }
-        session->CompleteLastItemId(last_complete_item_id_);
+        session->Complete(last_complete_item_id_);
         last_ = std::move(session);
         last_result = result;
     }

@@ -56,14 +56,20 @@ bool OutputInvalidateSupp::HasChanges() {
     return changed_;
 }
 
-std::set<uint64_t> OutputInvalidateSupp::TakeInvalidatedItems() {
+std::set<uint64_t> OutputInvalidateSupp::GetInvalidatedItems(uint64_t first_id) {
     const std::lock_guard lock(mutex_);
-    return std::exchange(items_, {});
+    return {items_.lower_bound(first_id), items_.end()};
 }
 
-PartialItems OutputInvalidateSupp::TakePartialItems() {
+PartialItems OutputInvalidateSupp::GetPartialItems() {
     const std::lock_guard lock(mutex_);
-    return std::exchange(partial_, {});
+    return partial_;
+}
+
+void OutputInvalidateSupp::Clear() {
+    const std::lock_guard lock(mutex_);
+    items_.clear();
+    partial_.clear();
 }
 
 // ---- InvalidateHandler

@@ -41,9 +41,10 @@ public:
     void SetAttributeCount(uint64_t id, uint32_t attribute, uint32_t parts) override;
     std::optional<uint32_t> GetAttributeCount(uint64_t id, uint32_t attribute) override;
 
-    bool HasChanges();  // also after they were taken
-    std::set<uint64_t> TakeInvalidatedItems();
-    PartialItems TakePartialItems();
+    std::set<uint64_t> GetInvalidatedItems(uint64_t first_id);  // from this one on
+    PartialItems GetPartialItems();
+    void Clear();
+    bool HasChanges();  // also after they were cleared
 
 private:
     std::mutex mutex_;

@@ -13,7 +13,7 @@ MetadataStreamProducer::MetadataStreamProducer(InputStreamManager& manager, Meta
 std::optional<MetadataStreamProducer::Unit> MetadataStreamProducer::FindNext() {
     constexpr uint64_t kMostFiller = 32;  // encrypted files have it for their cipher blocks
     const uint32_t padding = manager_.GetPaddingSize();
-    std::optional<uint64_t> first_damaged;  // of those that the next sound unit may void
+    bool is_behind_damage = false;
     uint64_t gap = 0;
     while (cursor_ < end_.offset) {
         const uint64_t offset = cursor_;
@@ -27,20 +27,15 @@ std::optional<MetadataStreamProducer::Unit> MetadataStreamProducer::FindNext() {
         end_.has_gap |= gap > 2 * padding;
         cursor_ = RoundUp(offset + size, padding);
         const bool is_revert = manager_.GetBlockTypeAt(offset) == BLOCK_TYPE_REVERT;
-        if (state != UNIT_VALID && offset >= damage_end_) {
-            if (!first_damaged) first_damaged = offset;
-        } else if (!first_damaged) {
-            return Unit{offset, is_revert, gap > kMostFiller};
-        } else if (is_revert) {
-            first_damaged.reset();
-        } else {
-            end_.tail = METADATA_BROKEN;
-            damage_end_ = offset;
-            cursor_ = *std::exchange(first_damaged, std::nullopt);
+        if (state == UNIT_VALID && !(is_behind_damage && is_revert)) {
+            if (is_behind_damage) end_.tail = METADATA_BROKEN;
+            return Unit{offset, is_revert, is_behind_damage || gap > kMostFiller};
         }
+        is_behind_damage = state != UNIT_VALID;
+        gap = 0;
     }
     end_.offset = cursor_;
-    if (first_damaged) {
+    if (is_behind_damage) {
         end_.tail = std::max(end_.tail, METADATA_INCOMPLETE);
         ++end_.revert_count;
     }

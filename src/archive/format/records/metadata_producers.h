@@ -19,16 +19,15 @@ struct MetadataEnd {
     MetadataTail tail = METADATA_GOOD;
     uint64_t offset = 0;        // where to write next; behind the end of a file that was cut
     uint32_t revert_count = 0;  // how many units must void the end
-    bool has_gap = false;       // between units lies what is none: a crash leaves that, or damage
+    bool has_gap = false;       // between units lies what is none, and may have been one
 };
 
-// Gives the units of all sessions: also damaged ones that nothing voids, since only their end word
-// may be wrong. `end` is complete after the last one.
+// Gives the units of all sessions. `end` is complete after the last one.
 class MetadataStreamProducer {
 public:
     MetadataStreamProducer(InputStreamManager& manager, MetadataEnd& end);
     UnitPosition GetNextPosition();  // invalid after the last one
-    // Whether more than filler lies between the one that was given last and the one before it.
+    // Whether a unit may be missing between the one that was given last and the one before it.
     bool IsBehindGap() const { return is_behind_gap_; }
 
 private:
@@ -41,7 +40,6 @@ private:
     InputStreamManager& manager_;
     MetadataEnd& end_;
     uint64_t cursor_;
-    uint64_t damage_end_ = 0;  // up to here nothing voids damaged units
     std::optional<Unit> current_;
     bool is_behind_gap_ = false;
 };

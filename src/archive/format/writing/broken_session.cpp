@@ -31,7 +31,8 @@ void CompleteBrokenSession(OutputArchive& archive, MetadataManager& metadata) {
         }
     }
     metadata.DoMetadataTree(copies);
-    metadata.DoInvalidateItems();
+    // Only what that session has lost. All else is deleted once the new one has ended.
+    metadata.DoInvalidateItems(input.GetLastCompleteItemId() + 1);
     metadata.DoSynchro(input.GetLastItemId());
 }
 

@@ -21,7 +21,7 @@ Error OutputArchive::Consolidate() try {
     metadata_manager_ = std::make_unique<MetadataManager>(*this, *metadata_, *data_);
     metadata_manager_->DoStart();
     CopyAllItems();
-    metadata_manager_->DoInvalidateItems();
+    metadata_manager_->DoInvalidateItems(0);
     if (InputStreamManager* const data = input_.GetInputDataStreamManager())
         metadata_manager_->DoUnitInfo(*data->GetUnitInfoIterator());
     std::unique_ptr<BlockSparser> sparser;

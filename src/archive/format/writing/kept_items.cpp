@@ -6,34 +6,37 @@
 namespace ArchiveApi {
 
 KeptItems::KeptItems(InputArchive& input)
-    : input_(input), is_nothing_deleted_(!input.GetInvalidateItemsSupp().HasInvalidatedItems()) {}
+    : input_(input),
+      is_nothing_deleted_(!input.GetInvalidateItemsSupp().HasInvalidatedItems()),
+      root_(input.GetItem(ITEM_ID_ROOT)) {}
 
 bool KeptItems::Contains(uint64_t id) {
     // Items with higher ids belong to the session that is being written.
     if (is_nothing_deleted_ || id > input_.GetLastItemId()) return true;
     const std::lock_guard lock(input_.GetMutex());
-    while (!ids_.Contains(id))
-        if (!AddMore()) return false;
-    return true;
+    // Items get their ids after their slice. Most are found so, and the others need not be known.
+    if (!ids_.Contains(id)) AddSlice(input_.GetPrevSliceId(id + 1));
+    if (!ids_.Contains(id)) AddAll();
+    return ids_.Contains(id);
 }
 
-// The last slice comes first: it has most of what is asked for. Earlier versions follow when all
-// slices are known, the last one first again, so that each is opened once.
-bool KeptItems::AddMore() {
-    if (slice_ != 0) slice_ = input_.GetPrevSliceId(slice_);
-    if (slice_ != 0) {
-        if (!input_.GetInvalidateItemsSupp().IsItemInvalidated(slice_) && ids_.Insert(slice_))
-            Common::TraceExceptionOf(
-                [&] { AddChildren(input_.GetItem(ITEM_ID_ROOT)->FindSubitem(slice_)); });
-        return true;
-    }
-    if (versions_.empty()) return false;
-    const auto [id, later_id] = *versions_.rbegin();
-    versions_.erase(id);
-    if (!ids_.Contains(id))
+void KeptItems::AddSlice(uint64_t id) {
+    if (id == 0 || input_.GetInvalidateItemsSupp().IsItemInvalidated(id) || !ids_.Insert(id))
+        return;
+    Common::TraceExceptionOf([&] { AddChildren(root_->FindSubitem(id)); });
+}
+
+void KeptItems::AddAll() {
+    if (std::exchange(has_all_, true)) return;
+    for (uint64_t id = ITEM_ID_MAX; (id = input_.GetPrevSliceId(id)) != 0;) AddSlice(id);
+    // The last version first, so that each is opened once.
+    while (!versions_.empty()) {
+        const auto [id, later_id] = *versions_.rbegin();
+        versions_.erase(id);
+        if (ids_.Contains(id)) continue;
         Common::TraceExceptionOf(
             [&] { AddChildren(input_.GetLinkedItem(LINK_VERSION, later_id)); });
-    return true;
+    }
 }
 
 // Damage hides what lies behind it, also from those who ask.
@@ -47,8 +50,7 @@ void KeptItems::AddChildren(std::shared_ptr<InputItem> item) {
         const uint64_t id = next->GetId();
         path.push_back({std::move(next), {}});
         const auto version = input_.EnumLinkedToItems(id, false);
-        if (version->MoveNext() && !ids_.Contains(version->GetCurrentId()))
-            versions_.emplace(version->GetCurrentId(), id);
+        if (version->MoveNext()) versions_.emplace(version->GetCurrentId(), id);
     };
     enter(std::move(item));
     while (!path.empty()) {
@@ -61,7 +63,6 @@ void KeptItems::AddChildren(std::shared_ptr<InputItem> item) {
         }
         const uint64_t id = GetChildId(level.cursor);
         if (level.item->IsChildInvalidated(level.cursor) || !ids_.Insert(id)) continue;
-        versions_.erase(id);
         Common::TraceExceptionOf([&] { enter(level.item->GetChild(level.cursor)); });
     }
 }

@@ -19,15 +19,17 @@ public:
     bool Contains(uint64_t id);
 
 private:
-    bool AddMore();
+    void AddSlice(uint64_t id);
+    void AddAll();
     void AddChildren(std::shared_ptr<InputItem> item);
 
     InputArchive& input_;
     const bool is_nothing_deleted_;
-    uint64_t slice_ = ITEM_ID_MAX;  // this one and those behind it were looked through
+    const std::shared_ptr<InputItem> root_;
+    bool has_all_ = false;
+    ItemIdSet ids_;
     // Earlier versions still to be looked through, each with an item that links to it.
     std::map<uint64_t, uint64_t> versions_;
-    ItemIdSet ids_;
 };
 
 }  // namespace ArchiveApi

@@ -17,7 +17,9 @@ using Common::Error;
 
 // What one flush writes takes about 1 MiB. Paths to many open items may make it more.
 constexpr uint32_t kLargeUnit = 0x200000;
-constexpr uint32_t kMostInvalidatedSize = 0x1A0000;  // in the data of a unit
+constexpr uint32_t kLargePath = 0x40000;
+constexpr uint32_t kMostInvalidatedSize = 0x1A0000;                // in the data of a unit
+constexpr uint32_t kEmptyRecord[] = {0, 0, INVALID_BLOCK_OFFSET};  // of an item
 
 void ThrowIfNotWritten(const Error& error, Common::Here here = {}) {
     if (error) throw Error(Common::RaisedText(Messages::ArchiveWriteError, here)).AddReason(error);
@@ -134,7 +136,7 @@ void MetadataManager::DoMetadataTree(PendingItems& items) {
     if (items.empty()) return;
     uint64_t size = 0;
     for (const auto& [id, entry] : items) size += entry.item->GetMetadataSize();
-    // A very large record, which may also be on the way to others, is alone in its unit.
+    // A very large record is alone in its unit.
     const uint32_t full_size = size > kLargeUnit ? 0 : kLargeUnit;
     try {
         open_items_ = {items.begin()->second.item.get()};
@@ -178,9 +180,11 @@ void MetadataManager::OutputMetadataTreeRoot(PendingItems& items, OutputItem& an
     {
         const SizedBlockWriter path(*stream_);
         std::vector<OutputItem*> ancestors;
+        uint64_t size = 0;
         if (anchor.GetParentId() != ITEM_ID_ROOT)
             for (OutputItem* item = &anchor; item->GetId() != ITEM_ID_ROOT;) {
                 ancestors.push_back(item);
+                size += item->GetMetadataSize();
                 const auto parent = items.find(item->GetParentId());
                 if (parent == items.end())
                     throw Error(Messages::InvalidApiUsage).With("id", item->GetParentId());
@@ -189,7 +193,11 @@ void MetadataManager::OutputMetadataTreeRoot(PendingItems& items, OutputItem& an
         for (OutputItem* item : ancestors | std::views::reverse) {
             stream_->WriteValue(item->GetId());
             const SizedBlockWriter block(*stream_);
-            OutputItemRecord(*item);
+            // These records count only after a crash. Large ones would leave no room for others.
+            if (size > kLargePath)
+                stream_->Write(kEmptyRecord, sizeof kEmptyRecord);
+            else
+                OutputItemRecord(*item);
         }
     }
     OutputMetadataChildren(items, std::move(children));
@@ -309,9 +317,9 @@ void MetadataManager::DoLinks() {
 
 // ---- What the session declares besides
 
-void MetadataManager::DoInvalidateItems() {
+void MetadataManager::DoInvalidateItems(uint64_t first_id) {
     CheckStarted(true);
-    const std::set<uint64_t> items = archive_.GetInvalidateSupp().TakeInvalidatedItems();
+    const std::set<uint64_t> items = archive_.GetInvalidateSupp().GetInvalidatedItems(first_id);
     for (auto next = items.begin(); next != items.end();) {
         const uint32_t used = std::min(GetStream().GetPosition(), kMostInvalidatedSize);
         std::vector<uint64_t> ids;
@@ -325,7 +333,7 @@ void MetadataManager::DoInvalidateItems() {
         if (next != items.end()) FlushCurrentStream();
     }
 
-    const PartialItems partial = archive_.GetInvalidateSupp().TakePartialItems();
+    const PartialItems partial = archive_.GetInvalidateSupp().GetPartialItems();
     if (partial.empty()) return;
     WriteTag(MD_PARTIALLY_INVALIDATED);
     const SizedBlockWriter record(*stream_);

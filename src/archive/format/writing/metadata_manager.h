@@ -34,7 +34,8 @@ public:
     // Writes the records of the closed items, beginning with the children of the first item, and
     // takes them out of the table. Open ones stay there, and their own children may follow later.
     void DoMetadataTree(PendingItems& items);
-    void DoInvalidateItems();
+    // Items that were declared invalid, from this id on, and those that were cut.
+    void DoInvalidateItems(uint64_t first_id);
     // New values that items share, how much data there is, and the data units written.
     void DoSummary();
     void DoUnitInfo(UnitsIterator& units);  // other data units

@@ -11,8 +11,10 @@
 namespace ArchiveApi {
 namespace {
 
-constexpr uint64_t kKeyPointDistance = 0x40000;
-constexpr size_t kMostParts = 200'000;  // of an attribute: the record of an item must fit a unit
+// The record of an item must fit a unit. So blocks are no longer shared once it is this large, and
+// key points lie further apart where the attribute is long.
+constexpr uint64_t kMostSharedSize = 4'000'000;
+constexpr uint64_t kKeyPointDistance = 0x40000, kKeyPointCount = 0x2000;
 constexpr uint32_t kLeastBlockSize = 0x1000, kMostBlockSize = 0x100000;
 
 // For the blocks that come in pieces. Fresh memory for each item takes longer than the digests.
@@ -45,7 +47,8 @@ void NonresidentWriter::Write(uint32_t id, const uint8_t* data, uint64_t size) {
     if (!pass_ || attributes_.back().id != id) Reopen(id);
     if (size == 0) return;
 
-    if (next_key_point_ && *next_key_point_ - previous_key_point_ >= kKeyPointDistance) {
+    if (next_key_point_ && *next_key_point_ - previous_key_point_ >=
+                               std::max(kKeyPointDistance, *next_key_point_ / kKeyPointCount)) {
         key_points_.push_back({*next_key_point_, pending_.size()});
         previous_key_point_ = *next_key_point_;
     }
@@ -152,7 +155,7 @@ void NonresidentWriter::AddHashedBlock(Bytes block) {
     const HashBlock hash(block.size(), ArchiveMd5(block.data(), block.size()));
     HashBlockIndex* const index = archive_.GetHashBlockIndex();
 
-    const bool may_share = attributes_.back().parts.size() < kMostParts;
+    const bool may_share = item_.GetMetadataSize() < kMostSharedSize;
     Source source = Source::Own;
     bool follows = true;
     std::shared_ptr<Mark> mark;

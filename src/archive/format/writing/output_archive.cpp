@@ -157,12 +157,13 @@ OutputItem* OutputArchive::GetUsedItem(uint64_t id) {
 void OutputArchive::ReleaseItem(OutputItem& item) noexcept {
     try {
         item.Close();
+        MarkItemAsFree(item);
+        CheckIntermediateFlush();  // before much is waiting: all closed children go into one unit
     } catch (...) {
         const Error error = Common::ConvertAnyExceptionToError();
         Common::TraceCommonError(4, error);
         if (!close_error_) close_error_ = error;
     }
-    MarkItemAsFree(item);
 }
 
 void OutputArchive::MarkItemAsFree(OutputItem& item) {
@@ -260,7 +261,8 @@ void OutputArchive::StartMetadata() {
             metadata_manager_->DoRevertLastBlock();
     if (last == SF_BROKEN) CompleteBrokenSession(*this, *metadata_manager_);
     metadata_manager_->DoStart();
-    if (last == SF_INTERRUPTED) metadata_manager_->DoInvalidateItems();
+    if (last == SF_INTERRUPTED)
+        metadata_manager_->DoInvalidateItems(input_.GetLastCompleteItemId() + 1);
 }
 
 void OutputArchive::Finish() {
@@ -277,7 +279,8 @@ void OutputArchive::Finish() {
     if (!metadata_manager_) return;
 
     // First, because from then on only what earlier sessions declared invalid counts as such.
-    metadata_manager_->DoInvalidateItems();
+    metadata_manager_->DoInvalidateItems(0);
+    invalidation_.Clear();
     const std::unique_ptr<BlockSparser> sparser = TrySparse();
     EndSession(sparser.get());
     if (sparser) Common::TraceExceptionOf([&] { sparser->SparseBlocks(); });

@@ -20,20 +20,6 @@ bool ShowsChildren(std::shared_ptr<InputItem> item) {
     return item != nullptr;
 }
 
-// The record of an item must fit a unit of the metadata, behind those of the items above it and
-// with others that wait. Only for a large one it is worth looking.
-void CheckRecordSize(OutputItem& item, uint64_t added) {
-    constexpr uint64_t kSmallSize = 0x10000, kMostSize = 0x680000;
-    uint64_t size = item.GetMetadataSize() + added;
-    if (size <= kSmallSize) return;
-    for (OutputItem* above = &item; above->GetParentId() != ITEM_ID_ROOT;) {
-        above = item.GetArchive().FindItem(above->GetParentId());
-        if (!above) break;
-        size += above->GetMetadataSize();
-    }
-    if (size > kMostSize) throw Common::Error(Messages::BlockTooBig).With("size", size);
-}
-
 }  // namespace
 
 std::shared_ptr<InputItem> OpenLinkTarget(OutputArchive& archive, uint64_t id) {
@@ -94,7 +80,9 @@ void OutputItemCommon::WriteResidentAttribute(uint32_t id, const void* data, uin
     auto found = std::ranges::find(resident_, id, &ResidentAttribute::id);
     const size_t old_size = found == resident_.end() ? 0 : found->data.size();
     if (size > kMostResidentSize - old_size) Refuse();
-    CheckRecordSize(*this, size);
+    constexpr uint64_t kMostSize = 0x600000;  // the record must fit a unit, beside some others
+    const uint64_t new_size = GetMetadataSize() + size;
+    if (new_size > kMostSize) throw Common::Error(Messages::BlockTooBig).With("size", new_size);
     if (found == resident_.end()) found = resident_.insert(found, {id});
     const auto* const bytes = static_cast<const uint8_t*>(data);
     found->data.insert(found->data.end(), bytes, bytes + size);

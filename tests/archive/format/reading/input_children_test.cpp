@@ -104,11 +104,8 @@ TEST(InputChildren, OfSeveralSessionsAreJoined) {
     MulitiInputChildren all;
     EXPECT_EQ(WalkBackwards(all), Ids());
     all.Add(std::make_unique<SingleInputChildren>(first.GetStream()));
-    all.Add(nullptr);
-    auto others = std::make_unique<MulitiInputChildren>();
-    others->Add(std::make_unique<SingleInputChildren>(last.GetStream()));
-    others->Add(std::move(added));
-    all.AddAll(std::move(others));
+    all.Add(std::make_unique<SingleInputChildren>(last.GetStream()));
+    all.Add(std::move(added));
     EXPECT_EQ(WalkForwards(all), (Ids{1, 2, 2, 3, 2, 7}));
     EXPECT_EQ(WalkBackwards(all), (Ids{7, 2, 3, 2, 2, 1}));
     EXPECT_EQ(ReadRecord(all.GetChildById(1)), "1");

@@ -82,9 +82,10 @@ struct Opened {
     }
 
     std::vector<u64> GetChildIds(u64 id) const {
+        MulitiInputChildren children;
+        total->AddChildren(id, children);
         std::vector<u64> ids;
-        if (const auto children = total->GetChildren(id))
-            for (ChildCursor cursor; children->Next(cursor);) ids.push_back(GetChildId(cursor));
+        for (ChildCursor cursor; children.Next(cursor);) ids.push_back(GetChildId(cursor));
         return ids;
     }
 
@@ -140,7 +141,7 @@ TEST(SessionLoading, ReadsEveryRecord) {
     EXPECT_EQ(archive.preloader.GetLastCompleteItemId(), 12u);
     EXPECT_EQ(archive.GetChildIds(0), Ids{10});
     EXPECT_EQ(archive.GetChildIds(10), Ids{30});  // those of its own record are known from there
-    EXPECT_EQ(total.GetChildren(11), nullptr);
+    EXPECT_EQ(archive.GetChildIds(11), Ids());
     ASSERT_EQ(total.GetUnitInfoSources().size(), 1u);
     EXPECT_EQ(total.GetUnitInfoSources()[0].last_offset, 8192u);
     EXPECT_EQ(total.GetUnitInfoSources()[0].records.size, 32u);
@@ -204,11 +205,6 @@ TEST(SessionLoading, TellsHowTheLastSessionEnded) {
         {"header only", {whole, Header()}, SF_BROKEN, 8, {}},
         {"path of a whole session", {whole, Header() + path + End(30)}, SF_FINISHED, 30, {}},
         {"in the list, too", {Header() + Tree(5, {}, {{9, {}}}) + path}, SF_BROKEN, 21, {9}},
-        {"in the record of 5",
-         {Header() + path + Tree(0, {}, {{5, {{9, {}}}}})},
-         SF_BROKEN,
-         21,
-         {}},
         {"next one", {Header() + path, whole}, SF_FINISHED, 21, {9}},
         {"aborted", {whole, Header() + path + Record(MD_SESSION_ABORT)}, SF_FINISHED, 8, {}},
         {"aborted before", {Header() + path + Record(MD_SESSION_ABORT), whole}, SF_FINISHED, 8, {}},
@@ -365,6 +361,22 @@ TEST(SessionLoading, ADamagedLastUnitHarmsNoOther) {
     }
 }
 
+TEST(SessionLoading, WhatACrashLeftAndTheNextBackupMendedIsGood) {
+    MetadataFile file(MakeBackup(1));
+    file.Append({Header(), Tree(0, {}, {{2, {}}})});
+    MetadataFile zeros = file;
+    zeros.bytes.resize(file.bytes.size() + 1000);
+    CheckAppend(zeros, 3);
+    EXPECT_FALSE(Opened(zeros).preloader.GetMetadataEnd().has_gap);
+
+    // Where the unit is lost that voids another one, that does not come back.
+    const u64 end = file.bytes.size();
+    file.bytes.resize(end - 1);
+    CheckAppend(file, 3);
+    file.bytes[end + 5] ^= 1;
+    EXPECT_EQ(Opened(file).GetChildIds(0), (Ids{1, 3}));
+}
+
 TEST(SessionLoading, ADamagedUnitHidesNoOtherBackup) {
     std::vector<std::string> units;
     for (const u64 id : {1, 2, 3, 4})
@@ -419,6 +431,11 @@ TEST(SessionLoading, ItemsThatMayHaveLostChildrenTellSo) {
                       is_certain ? METADATA_BROKEN : METADATA_GOOD);
         }
     }
+    // Behind a record that can't be, links to earlier versions may have stood.
+    const MetadataFile file({Header(), Tree(0, {}, {{1, {}}}) + Record(40), End(1)});
+    const Opened archive(file);
+    EXPECT_EQ(ThrownError([&] { archive.GetChildIds(1); }).GetCode(),
+              Messages::MetadataReadError.code);
 }
 
 TEST(SessionLoading, SurvivesAnyFlippedByte) {

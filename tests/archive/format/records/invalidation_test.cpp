@@ -20,7 +20,7 @@ TEST(Invalidation, HandlerTakesListsInAnyOrder) {
     EXPECT_TRUE(InvalidateHandler({{0, ITEM_ID_MAX}}).IsItemInvalidated(0));
 }
 
-TEST(Invalidation, OutputKeepsWhatWasDeclaredUntilItIsTaken) {
+TEST(Invalidation, OutputKeepsWhatWasDeclaredUntilItIsCleared) {
     OutputInvalidateSupp output;
     EXPECT_FALSE(output.HasChanges());
     output.SetAttributeCount(7, 0, 3);
@@ -32,10 +32,12 @@ TEST(Invalidation, OutputKeepsWhatWasDeclaredUntilItIsTaken) {
 
     output.InvalidateItem(7);
     EXPECT_EQ(output.IsItemInvalidated(7), ITEM_INVALIDATED);
-    EXPECT_EQ(output.TakePartialItems(), (PartialItems{{8, {{1, 5}}}}));
-    EXPECT_EQ(output.TakeInvalidatedItems(), std::set<uint64_t>{7});
+    EXPECT_EQ(output.GetPartialItems(), (PartialItems{{8, {{1, 5}}}}));
+    EXPECT_EQ(output.GetInvalidatedItems(7), std::set<uint64_t>{7});
+    EXPECT_TRUE(output.GetInvalidatedItems(8).empty());
+    output.Clear();
     EXPECT_TRUE(output.HasChanges());
-    EXPECT_TRUE(output.TakeInvalidatedItems().empty() && output.TakePartialItems().empty());
+    EXPECT_TRUE(output.GetInvalidatedItems(0).empty() && output.GetPartialItems().empty());
 }
 
 TEST(Invalidation, InputAsksTheAppendedSessionFirst) {

@@ -94,7 +94,7 @@ struct Reader {
           input(*metadata->GetIFile(), data->GetIFile(), std::move(options)) {}
 
     std::string Describe(InputItem& item) {
-        std::map<uint64_t, std::string> texts;
+        std::multimap<uint64_t, std::string> texts;
         for (ChildCursor cursor; item.MoveToNextChild(cursor);) {
             if (item.IsChildInvalidated(cursor)) continue;
             const std::shared_ptr<InputItem> child = item.GetChild(cursor);
@@ -106,7 +106,7 @@ struct Reader {
                 const auto stream = child->GetNonresidentStream(attribute);
                 content.resize(stream->Read(content.data(), content.size()));
             }
-            texts[child->GetId()] = DescribeItem(name, content, Describe(*child));
+            texts.emplace(child->GetId(), DescribeItem(name, content, Describe(*child)));
         }
         std::string text;
         for (const auto& [id, child] : texts) text += child;
@@ -229,7 +229,7 @@ TEST_P(OutputArchiveTest, GoesOnBehindASessionThatWasCutAnywhere) {
 
 TEST_P(OutputArchiveTest, KeepsWhatASessionWithoutAnEndHasWritten) {
     Append(folder.Path(), kFirst);
-    {
+    for (int i = 0; i != 2; ++i) {  // the second one ends the first
         Session session(folder.Path(), MakeHastyOptions());
         session.output.GetInvalidateSupp().InvalidateItem(1);
         const auto slice = Fill(session.root->CreateSubitem(), {"second", "", {}});
@@ -239,13 +239,32 @@ TEST_P(OutputArchiveTest, KeepsWhatASessionWithoutAnEndHasWritten) {
         EXPECT_EQ(ThrownError([&] { session.Finish(); }).GetCode(), Messages::InvalidApiUsage.code);
     }
     Append(folder.Path(), kLast);
-    const Nodes second{
-        {"second",
-         "",
-         {{"folder",
-           "",
-           {{"x", MakeContent(300'000, 'x'), {}}, {"y", MakeContent(300'000, 'y'), {}}}}}}};
-    EXPECT_EQ(Read(folder.Path()), Describe(kFirst) + Describe(second) + Describe(kLast));
+    const Node second{
+        "second",
+        "",
+        {{"folder",
+          "",
+          {{"x", MakeContent(300'000, 'x'), {}}, {"y", MakeContent(300'000, 'y'), {}}}}}};
+    EXPECT_EQ(Read(folder.Path()),
+              Describe(kFirst) + Describe({second, second}) + Describe(kLast));
+}
+
+TEST_P(OutputArchiveTest, TakesNothingFromItemsThatHaveLostTheirData) {
+    Append(folder.Path(), {{"first", "", {}}});
+    {
+        Session session(folder.Path(), MakeHastyOptions());
+        const auto slice = Fill(session.root->CreateSubitem(), {"second", "", {}});
+        const auto parent = Fill(slice->CreateSubitem(), {"folder", "", {}});
+        for (const char* name : {"x", "not written yet"})
+            Fill(parent->CreateSubitem(), {name, MakeContent(300'000, *name), {}});
+    }
+    resize_file(folder.Path() / "data", 100'000);
+    Session session(folder.Path());
+    session.output.StartMetadata();
+    const auto item = session.root->CreateSubitem();
+    const auto lost = session.input.GetRoot()->FindSubitem(2)->FindSubitem(3)->FindSubitem(4);
+    EXPECT_EQ(ThrownError([&] { item->DeriveNonresidentAttributes(lost->GetId()); }).GetCode(),
+              Messages::InvalidApiUsage.code);
 }
 
 TEST_P(OutputArchiveTest, KeepsBlocksOfASessionWithoutAnEndThatItUsesAgain) {

@@ -171,14 +171,14 @@ TEST_F(OutputItemTest, StoresAnyNumberOfEqualBlocks) {
     {
         const auto item = root->CreateSubitem();
         const std::string zeros(1000 * 4096, '\0');
-        for (uint64_t i = 0; i != kPieces; ++i) Write(*item, zeros);
+        for (uint64_t i = 0; i != kPieces; ++i) Write(*item, zeros, kContent + i % 2);
     }
     Commit();
     const auto item = Find(1);
-    const auto& parts = item->GetNonresidentAttributes().at(0).parts;
-    EXPECT_LT(parts.size(), 201'000u);  // the record must fit a unit
-    uint64_t size = 0;
-    for (const NonresidentPart& part : parts) size += part.size;
+    uint64_t count = 0, size = 0;
+    for (const NonresidentAttribute& attribute : item->GetNonresidentAttributes())
+        for (const NonresidentPart& part : attribute.parts) ++count, size += part.size;
+    EXPECT_LT(count, 201'000u);  // the record must fit a unit
     EXPECT_EQ(size, kPieces * 1000 * 4096);
 }
 
@@ -219,6 +219,13 @@ TEST_F(OutputItemTest, KeyPointsLeadIntoTheData) {
             item->SetKeyPoint(offset);
             Write(*item, content.substr(offset, 100'000));
         }
+        // Far from the beginning, few are enough: the record must fit a unit.
+        const auto long_item = root->CreateSubitem();
+        for (uint64_t offset = 0; offset != 3'000'000; offset += 300'000) {
+            long_item->SetKeyPoint((uint64_t{1} << 40) + offset);
+            Write(*long_item, content.substr(offset, 65536));
+        }
+        EXPECT_EQ(long_item->GetNonresidentAttributes()[0].key_points.size(), 1u);
     }
     Commit();
     const auto item = Find(1);
