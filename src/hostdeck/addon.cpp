@@ -90,12 +90,13 @@ void HostdeckAddon::Authorize() {
 
 void HostdeckAddon::Run() {
     constexpr uint32_t kPurgePeriod = 300;  // in turns of a second
-    constexpr uint32_t kMountTimeout = 1800;
     Authorize();
     for (uint32_t turn = 0;;) {
         bool is_purged = true;
-        if (turn % kPurgePeriod == 0)
-            TraceFailureOf([&] { is_purged = mounts_.PurgeByTimeout(kMountTimeout, kHost); });
+        const auto purge = [&] {
+            is_purged = mounts_.PurgeByTimeout(Mounts::kMountTimeout, kHost);
+        };
+        if (turn % kPurgePeriod == 0) TraceFailureOf(purge);
         if (is_purged) ++turn;  // else it is tried again
         if (!settings_.Update()) {
             TraceTextAtLevel2(u"Hostdeck addon stoped");

@@ -13,6 +13,7 @@ namespace VizOdiziv::Hostdeck {
 namespace {
 
 constexpr char kHidden[] = "<hidden>";
+constexpr size_t kShownText = 1024;
 
 void AppendString(std::string& out, std::string_view string) {
     if (utf8::is_valid(string.begin(), string.end())) {
@@ -146,7 +147,8 @@ std::string HideSecretsInUris(std::string_view text) {
         shown += kHidden;
         begin = start + at;
     }
-    return shown += text.substr(begin);
+    shown += text.substr(begin);
+    return shown.substr(0, kShownText);
 }
 
 }  // namespace VizOdiziv::Hostdeck

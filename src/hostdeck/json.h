@@ -33,7 +33,8 @@ std::string ToText(const Json::Value& value);
 bool ToBool(const Json::Value& value);
 
 // What may be traced of a value: passwords, tokens and the like are "<hidden>", whether a member or
-// a header has their name or a URI holds them ("smb://user:password@server").
+// a header has their name or a URI holds them ("smb://user:password@server"). Of a long text only
+// the beginning is, for customers could fill the disk with it.
 bool IsSecretName(std::string_view name);
 Json::Value HideSecrets(Json::Value value);
 std::string HideSecretsInUris(std::string_view text);

@@ -1,11 +1,14 @@
 #include "hostdeck/settings.h"
 
+#include <algorithm>
+
 #include "agent/configuration_accessor.h"
 #include "core/common/component_registry.h"
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "core/file/os_path.h"
 #include "core/process/command.h"
+#include "core/registry/messages.h"
 #include "core/registry/registry.h"
 #include "hostdeck/locations.h"
 #include "hostdeck/messages.h"
@@ -41,15 +44,22 @@ Error SetKey(const String& key, const String& name, const String& value) {
     return error;
 }
 
-// The switch, which gets its default where it is missing. Nothing when that can't be written.
+// Reads the switch, which gets its default where it is missing; false when that can't be written.
+// While the registry's file can't be read, the switch stays as it is.
 template <class Default>
-std::optional<bool> GetSwitch(const char16_t* name, Default get_default) {
+bool UpdateSwitch(std::atomic<bool>& is_on, const char16_t* name, Default get_default) {
     const String key = GetSettingsKey(u"Hostdeck");
     String text;
-    if (!GetKey(key, name, text)) return text == u"Yes";
-    const bool value = get_default();
-    if (SetKey(key, name, value ? u"Yes" : u"No")) return std::nullopt;
-    return value;
+    const Error error = GetKey(key, name, text);
+    if (!error) {
+        is_on = text == u"Yes";
+        return true;
+    }
+    const auto missing = {Messages::SubkeyNotFound.code, Messages::ValueNotFound.code,
+                          Messages::ValueTypeMismatch.code};
+    if (std::ranges::find(missing, error.GetCode()) == missing.end()) return true;
+    is_on = get_default();
+    return !SetKey(key, name, is_on ? u"Yes" : u"No");
 }
 
 bool IsEnabledByDefault() {
@@ -80,15 +90,9 @@ std::string LoadProtectedValue(Core::ComponentContainer& components, const char1
 
 bool AddonSettings::Update() {
     const auto off = [] { return false; };
-    const auto enabled = GetSwitch(u"EnableHostdeck", IsEnabledByDefault);
-    if (!enabled) return false;
-    const auto backup_for_all = GetSwitch(u"EnableBackupForAll", off);
-    if (!backup_for_all) return false;
-    backup_for_all_ = *backup_for_all;
-    const auto run_backup_for_all = GetSwitch(u"RunBackupForAll", off);
-    if (!run_backup_for_all) return false;
-    run_backup_for_all_ = *run_backup_for_all;
-    return *enabled;
+    return UpdateSwitch(enabled_, u"EnableHostdeck", IsEnabledByDefault) &&
+           UpdateSwitch(backup_for_all_, u"EnableBackupForAll", off) &&
+           UpdateSwitch(run_backup_for_all_, u"RunBackupForAll", off) && enabled_;
 }
 
 bool IsParallelsServer() {

@@ -24,6 +24,7 @@ public:
     bool IsRunBackupForAllEnabled() const { return run_backup_for_all_; }
 
 private:
+    std::atomic<bool> enabled_ = false;
     std::atomic<bool> backup_for_all_ = false;
     std::atomic<bool> run_backup_for_all_ = false;
 };

@@ -176,7 +176,8 @@ TEST_F(RequestsTest, ChangePlans) {
     EXPECT_EQ(count_plans(), 3u);
     EXPECT_THAT(provider.ReadText("server/plans.json"), HasSubstr("hostdeck_encrypted"));
 
-    // The switches count at once, and so does the add-on's own.
+    // The switches count at once, and so does the add-on's own; in half a file they count for
+    // nothing.
     std::string settings = provider.ReadText("etc/Tessarine.config");
     const auto switch_off = [&](std::initializer_list<const char*> names) {
         for (const char* name : names)
@@ -184,6 +185,13 @@ TEST_F(RequestsTest, ChangePlans) {
         provider.Write("etc/Tessarine.config", settings);
         std::this_thread::sleep_for(std::chrono::seconds(2));
     };
+    provider.Write("etc/Tessarine.config", settings.substr(0, settings.size() / 2));
+    for (int i = 0; i < 1000; ++i) {
+        if (provider.ReadText("agent.log").find("file is corrupted") != std::string::npos) break;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    Try({{kWithout, "getPermissions", "{}", R"({"backup":{"configure":true,"run":true}})"}});
+
     switch_off({"EnableBackupForAll", "RunBackupForAll"});
     Try({
         {kHost, "getPermissions", "{}", R"({"backup":{"configure":false,"run":false}})"},

@@ -59,8 +59,7 @@ private:
 // Writes what is left of the archive's metadata into the target, the stream of a new file. Renamed
 // over the metadata file, that one takes its place; until then nothing has changed. With the
 // operation value 1 the data of deleted items is freed on the way: only when nobody reads them any
-// more. Items that are gone only because their slice was deleted keep theirs until the next
-// consolidation.
+// more.
 //
 // MetadataReadError for an archive whose metadata is damaged or whose last session has no end: what
 // can't be read now would be lost. The next session that is appended puts an end in order.

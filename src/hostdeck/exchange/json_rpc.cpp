@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <mutex>
 
 #include "hostdeck/exchange/messages.h"
 #include "hostdeck/json.h"
@@ -11,6 +12,15 @@ namespace {
 
 // What stands in answers and traces of a text that may be of any length.
 constexpr size_t kShownText = 64 * 1024;
+
+// More than any panel needs. The largest request could hold so many that they take 100 MB of
+// memory, and many customers may ask at once.
+constexpr size_t kMostValues = 10'000;
+
+bool HasTooManyValues(std::span<const char> text) {
+    const auto precedes_value = [](char c) { return c == ',' || c == '[' || c == '{'; };
+    return std::ranges::count_if(text, precedes_value) > ptrdiff_t{kMostValues};
+}
 
 // Null stands for a number that isn't known.
 Json::Value NullIf(bool is_unknown, const Json::Value& value) {
@@ -50,7 +60,7 @@ JsonRpcRequest::JsonRpcRequest(std::span<const char> text) : result_(Parse(text)
 
 HostdeckError JsonRpcRequest::Parse(std::span<const char> text) {
     Json::Value request;
-    if (!ParseJson({text.data(), text.size()}, request)) {
+    if (HasTooManyValues(text) || !ParseJson({text.data(), text.size()}, request)) {
         trace_text_ = std::to_string(text.size()) + " bytes";
         const std::string shown(text.data(), std::min(text.size(), kShownText));
         return {kParseError, Common::Format(Messages::CannotParseJsonRpc, shown)};
@@ -167,6 +177,11 @@ void JsonRpcResponse::SetMetadata(const std::string& metadata) {
 }
 
 std::string JsonRpcResponse::Serialize() const {
+    // Metadata of 16 MiB needs 250 MB on its way: not for many customers at once.
+    static std::mutex metadata_mutex;
+    std::unique_lock lock(metadata_mutex, std::defer_lock);
+    if (HasMember(result_, "metadata")) lock.lock();
+
     Json::Value response;
     response["jsonrpc"] = "2.0";
     response["id"] = id_;

@@ -22,20 +22,30 @@ void RequestList::Append(Folder& folder, const std::string& name, RequestKind ki
 
 std::optional<Request> RequestList::Take() {
     const std::lock_guard lock(mutex_);
+    const std::optional<Request> next = FindNext();
+    if (!next) return next;
+    Folder& folder = folders_[next->root];
+    folder.waiting[next->kind].pop_front();
+    folder.waiting_names.erase(next->name);
+    folder.at_work[next->name] = {next->kind, {}};
+    last_root_ = next->root;
+    return next;
+}
+
+bool RequestList::HasNext() {
+    const std::lock_guard lock(mutex_);
+    return FindNext().has_value();
+}
+
+std::optional<Request> RequestList::FindNext() const {
     if (closed_.stop_requested()) return std::nullopt;
     auto next = folders_.upper_bound(last_root_);
     for (size_t left = folders_.size(); left > 0; --left, ++next) {
         if (next == folders_.end()) next = folders_.begin();
-        auto& [root, folder] = *next;
-        for (auto& [kind, names] : folder.waiting) {
-            if (names.empty() || !HasWorker(root, folder, kind)) continue;
-            const Request request{root, names.front(), kind};
-            names.pop_front();
-            folder.waiting_names.erase(request.name);
-            folder.at_work[request.name] = {kind, {}};
-            last_root_ = root;
-            return request;
-        }
+        const auto& [root, folder] = *next;
+        for (const auto& [kind, names] : folder.waiting)
+            if (!names.empty() && HasWorker(root, folder, kind))
+                return Request{root, names.front(), kind};
     }
     return std::nullopt;
 }

@@ -42,6 +42,7 @@ public:
     // is given back to Finish with the kind that it turned out to be. If that is another one, it
     // waits again.
     std::optional<Request> Take();
+    bool HasNext();  // whether Take gives one
     void Finish(const Request& request, RequestKind kind);
 
     void Close() { closed_.request_stop(); }  // from now on Take gives nothing
@@ -58,6 +59,7 @@ private:
         std::map<std::string, AtWork> at_work;
     };
 
+    std::optional<Request> FindNext() const;
     static void Append(Folder& folder, const std::string& name, RequestKind kind);
     static bool HasWorker(const std::string& root, const Folder& folder, RequestKind kind);
 

@@ -15,6 +15,7 @@ namespace VizOdiziv::Hostdeck {
 
 using Common::Error;
 using Common::Format;
+using Common::String;
 using Common::TraceErrorAtLevel4;
 using Common::TraceTextAtLevel1;
 
@@ -33,6 +34,9 @@ struct Entry {
 };
 
 constexpr bool kUnrepeatable = true;
+
+// Of a request or its failure: a customer may send as many as he likes.
+constexpr size_t kLoggedText = 1024;
 
 constexpr Entry kEntries[] = {
     {Method::GetRecoveryPoints, u"OnGetRecoveryPoints", &HostdeckHandler::GetRecoveryPoints, Slow},
@@ -167,12 +171,12 @@ RequestKind ExecuteRequest(const Request& waiting, HostdeckHandler& handler) {
     const RequestKind found = has_operation && !is_refused ? entry->kind : Quick;
     if (found != kind) return found;
 
+    const String text = Common::Utf16FromUtf8(request.GetTraceText()).substr(0, kLoggedText);
     JsonRpcResponse response(request);
     if (is_valid) {
         HostdeckResource resource;
         const HostdeckError result = FindResource(root, resource);
-        TraceTextAtLevel1(u"Hostdeck: HostdeckTask::StateExec: request '{0}'",
-                          request.GetTraceText());
+        TraceTextAtLevel1(u"Hostdeck: HostdeckTask::StateExec: request '{0}'", text);
         if (result.HasError()) {
             response.SetError(result);
         } else if (!has_operation) {
@@ -183,10 +187,8 @@ RequestKind ExecuteRequest(const Request& waiting, HostdeckHandler& handler) {
         }
     }
     if (const HostdeckError& error = response.GetError(); error.HasError()) {
-        const Common::String shown = error.Code == kParseError
-                                         ? Common::Utf16FromUtf8(request.GetTraceText())
-                                         : error.Message;
-        TraceErrorAtLevel4(Error(Messages::RequestFailed, shown));
+        const String shown = error.Code == kParseError ? text : error.Message;
+        TraceErrorAtLevel4(Error(Messages::RequestFailed, shown.substr(0, kLoggedText)));
     }
     WriteAnswer(root, name, *file, response.Serialize());
     return kind;

@@ -3,12 +3,15 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 
+#include <chrono>
+
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "hostdeck/exchange/exchange_folder.h"
 #include "hostdeck/exchange/messages.h"
 #include "hostdeck/exchange/request_task.h"
 #include "hostdeck/settings.h"
+#include "tasks/thread_environment.h"
 
 namespace VizOdiziv::Hostdeck {
 
@@ -17,35 +20,13 @@ using Common::TraceErrorAtLevel4;
 
 namespace {
 
-constexpr uint32_t kMostWorkers = 1000;  // more than all containers together keep busy
-constexpr int kTurn = 10'000;            // milliseconds, unless something comes
-constexpr uint32_t kUpdatePeriod = 60;   // turns
-
-Concurrency::SimpleTaskWorkflowSettings GetWorkflowSettings() {
-    Concurrency::SimpleTaskWorkflowSettings settings;
-    settings.WorkersCount = kMostWorkers;
-    return settings;
-}
+constexpr int kTurn = 10'000;                            // milliseconds, unless something comes
+constexpr auto kUpdatePeriod = std::chrono::minutes(1);  // however much comes
 
 }  // namespace
 
-class TaskManager::Worker final : public Concurrency::Task {
-public:
-    Worker(TaskManager& manager, Request request)
-        : manager_(manager), request_(std::move(request)) {}
-
-private:
-    void DoExecute() override {
-        manager_.requests_.Finish(request_, manager_.Execute(request_));
-        manager_.HireWorkers();
-    }
-
-    TaskManager& manager_;
-    const Request request_;
-};
-
 TaskManager::TaskManager(HostdeckHandler& handler)
-    : handler_(handler), stop_(eventfd(0, EFD_CLOEXEC)), workflow_(GetWorkflowSettings()) {}
+    : handler_(handler), stop_(eventfd(0, EFD_CLOEXEC)) {}
 
 bool TaskManager::Start() {
     try {
@@ -53,7 +34,6 @@ bool TaskManager::Start() {
         Common::TraceTextAtLevel1(has_containers ? u"Hostdeck: It is a pcs"
                                                  : u"Hostdeck: Pcs not found");
         observer_ = std::make_unique<FileObserver>(has_containers, requests_);
-        workflow_.Start();
     } catch (const Error& error) {
         TraceErrorAtLevel4(Error(Messages::TaskManagerNotStarted).AddReason(error));
         return false;
@@ -78,28 +58,54 @@ void TaskManager::Stop() {
     eventfd_write(stop_.Get(), 1);
     thread_->Wait();
     thread_.reset();
-    workflow_.Stop();
+    // They may still bring others, who find nothing to do.
+    for (std::unique_lock lock(mutex_); !workers_.empty(); lock.lock()) {
+        const auto worker = std::move(workers_.back());
+        workers_.pop_back();
+        lock.unlock();
+        worker->Wait();
+    }
 }
 
 void TaskManager::Run() {
-    observer_->Update();
-    HireWorkers();
+    using Clock = std::chrono::steady_clock;
     pollfd sources[] = {{observer_->GetDescriptor(), POLLIN, 0}, {stop_.Get(), POLLIN, 0}};
-    for (uint32_t turn = 1; !sources[1].revents; ++turn) {
-        if (turn % kUpdatePeriod == 0) observer_->Update();
+    for (auto update = Clock::now(); !sources[1].revents;) {
+        if (Clock::now() >= update) {
+            observer_->Update();
+            update = Clock::now() + kUpdatePeriod;
+        }
+        HireWorker();
         if (poll(sources, std::size(sources), kTurn) < 0) {
             if (errno == EINTR) continue;
             Error error(Messages::TaskManagerFailed);
             throw Common::AddPosixError(error, errno);
         }
         if (sources[0].revents) observer_->ReadEvents();
-        HireWorkers();
     }
 }
 
-void TaskManager::HireWorkers() {
-    while (auto request = requests_.Take())
-        workflow_.ForcePushTask(std::make_shared<Worker>(*this, std::move(*request)), 1);
+// When no thread can be had, the requests wait for those at work, or for the next turn.
+void TaskManager::HireWorker() {
+    if (!requests_.HasNext()) return;
+    const auto work = [](void* manager) -> uint32_t {
+        static_cast<TaskManager*>(manager)->Work();
+        return 0;
+    };
+    Common::TraceExceptionOf([&] {
+        const std::lock_guard lock(mutex_);
+        std::erase_if(workers_, [](const auto& worker) { return worker->GetResult() == 0; });
+        workers_.push_back(Async::CreateThreadWithEnvironment(work, this));
+    });
+}
+
+void TaskManager::Work() {
+    Common::TraceExceptionOf([&] {
+        while (const auto request = requests_.Take()) {
+            HireWorker();
+            requests_.Finish(*request, Execute(*request));
+        }
+    });
 }
 
 // Gives the kind that the request turned out to be.

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <mutex>
+#include <vector>
+
 #include "core/threads/thread.h"
 #include "hostdeck/exchange/file_observer.h"
 #include "hostdeck/exchange/handler.h"
-#include "tasks/simple_task_workflow.h"
 
 namespace VizOdiziv::Hostdeck {
 
@@ -21,10 +23,9 @@ public:
     void Stop();
 
 private:
-    class Worker;
-
     void Run();
-    void HireWorkers();
+    void HireWorker();
+    void Work();
     RequestKind Execute(const Request& request);
     void Scan(const Request& folder);
 
@@ -33,7 +34,9 @@ private:
     std::unique_ptr<FileObserver> observer_;
     const Common::Descriptor stop_;  // readable when the thread is to end
     std::unique_ptr<Common::Thread> thread_;
-    Concurrency::SimpleTaskWorkflow workflow_;  // ends first: its tasks use the others
+
+    std::mutex mutex_;  // guards the workers; some may have left
+    std::vector<std::shared_ptr<Common::ThreadAccessor>> workers_;
 };
 
 }  // namespace VizOdiziv::Hostdeck

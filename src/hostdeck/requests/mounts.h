@@ -39,7 +39,9 @@ public:
     void PurgeAllDevices(const std::string& container);
     std::vector<std::string> GetMountedFoldersForPit(const std::string& container, int64_t point);
 
-    // The same, but gives up after a second, with false: a mount may take half an hour.
+    // The same with what was mounted so long ago, but gives up after a second, with false: a mount
+    // may take half an hour.
+    static constexpr uint32_t kMountTimeout = 1800;  // seconds that a mounted backup may stay
     bool PurgeByTimeout(uint32_t seconds, const std::string& container);
 
     // Mounts what the options say and gives the folders. They reach the tool in a file that nobody

@@ -75,18 +75,17 @@ TEST(JsonRpcRequest, BoundsAndHidesWhatItShows) {
     EXPECT_NE(request.GetTraceText().find("smb://me:<hidden>@nas/share"), std::string::npos);
 }
 
-// Whose parts would be copied or indented again at each level, or moved for each URI.
-TEST(JsonRpcRequest, TakesAsLongAsItIs) {
-    std::string numbers, uris;
-    while (numbers.size() < 1'000'000) numbers += "0,";
+// Many customers may send the largest one at once.
+TEST(JsonRpcRequest, TakesLittleTimeAndMemory) {
+    std::string values, uris;
+    while (values.size() < 1'000'000) values += "0,";
     while (uris.size() < 1'000'000) uris += "://a:b@://";
-    for (const std::string& parameters :
-         {std::string(95, '[') + numbers + '0' + std::string(95, ']'), '"' + uris + '"'}) {
-        const auto start = std::chrono::steady_clock::now();
-        const JsonRpcRequest request(R"({"id":1,"method":"mount","params":)" + parameters + '}');
-        EXPECT_EQ(request.GetTraceText().size(), 64u * 1024);
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
-    }
+    const auto start = std::chrono::steady_clock::now();
+    const JsonRpcRequest list(R"({"id":1,"method":"mount","params":[)" + values + "0]}");
+    EXPECT_EQ(list.GetResult().Code, -32700);
+    const JsonRpcRequest text(R"({"id":1,"method":"mount","params":")" + uris + "\"}");
+    EXPECT_LT(text.GetTraceText().size(), 2'000u);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
 }
 
 TEST(JsonRpcResponse, HasEitherAResultOrAnError) {

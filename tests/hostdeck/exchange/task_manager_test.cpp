@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "core/threads/event.h"
+#include "core/threads/thread_pool.h"
 #include "hostdeck/exchange/exchange_folder.h"
 #include "hostdeck/settings.h"
 #include "support/temporary_folder.h"
@@ -129,7 +130,7 @@ protected:
             roots += root + "\n";
             listing += std::string("  ") + name + " {" + name + "ab}\n";
         }
-        AddTool("vzlist", "cat <<E\nROOT\n" + roots + "E\n");
+        AddTool("vzlist", "echo >> " + lists.string() + "\ncat <<E\nROOT\n" + roots + "E\n");
         AddTool("prlctl", "case $1 in --version) echo prlctl version 7;; *) cat <<E\n" + listing +
                               "E\n;; esac\n");
         setenv("PATH", (tools.string() + ":" + path).c_str(), 1);
@@ -163,6 +164,7 @@ protected:
 
     const std::string path = getenv("PATH");
     const TemporaryFolder folder;
+    const fs::path lists = folder.Path() / "lists";  // a byte for each time that vzlist ran
     Panel panel;
 };
 
@@ -212,6 +214,53 @@ TEST_F(Containers, AreServed) {
     EXPECT_NE(WaitForAnswer("101", "next").find("101:4"), std::string::npos);
     EXPECT_TRUE(fs::exists(In("101") / "no id"));
     EXPECT_TRUE(ListRequests(folder.Path() / "101", 10, false).empty()) << "it is not tried again";
+}
+
+TEST_F(Containers, AreNotListedForEachRequest) {
+    TaskManager manager(panel);
+    ASSERT_TRUE(manager.Start());
+    for (int i = 0; i < 200; ++i) {
+        Ask("101", std::to_string(i), "");
+        std::this_thread::sleep_for(1ms);
+    }
+    WaitForAnswer("101", "199");
+    EXPECT_EQ(fs::file_size(lists), 1u);
+}
+
+TEST_F(Containers, AreServedOnceThereAreThreadsAgain) {
+    TaskManager manager(panel);
+    ASSERT_TRUE(manager.Start());
+    Ask("101", "first", Question(1));
+    WaitForAnswer("101", "first");
+
+    // No new thread has room for its stack, and those that wait for a job get one.
+    pthread_attr_t usual, huge;
+    pthread_getattr_default_np(&usual);
+    pthread_getattr_default_np(&huge);
+    pthread_attr_setstacksize(&huge, size_t{1} << 47);
+    pthread_setattr_default_np(&huge);
+    Common::Event ends{true, false};
+    const auto wait = [](void* event) -> uint32_t {
+        static_cast<Common::Event*>(event)->Wait();
+        return 0;
+    };
+    std::vector<std::shared_ptr<Common::ThreadAccessor>> busy;
+    EXPECT_THROW(for (;;) busy.push_back(Common::CreateThread(wait, &ends)), Common::Error);
+
+    panel.goes_on.Reset();
+    for (const char* container : kContainers)
+        for (const char* method : {"mount", "getBackupInfo"})
+            Ask(container, method, Question(2, method));
+    std::this_thread::sleep_for(100ms);
+    pthread_setattr_default_np(&usual);
+    ends.Set();
+    for (const auto& thread : busy) thread->Wait();
+
+    Ask("101", "late", Question(3, "getPermissions"));
+    EXPECT_NE(WaitForAnswer("101", "late").find("101:3"), std::string::npos);
+    panel.goes_on.Set();
+    for (const char* container : kContainers)
+        EXPECT_NE(WaitForAnswer(container, "mount").find(":2"), std::string::npos);
 }
 
 TEST_F(Containers, WaitForNobodyElse) {

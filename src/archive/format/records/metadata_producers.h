@@ -12,14 +12,14 @@ namespace ArchiveApi {
 enum MetadataTail : uint32_t {
     METADATA_GOOD = 0,
     METADATA_INCOMPLETE = 1,  // what is written next has to void the end first
-    METADATA_BROKEN = 2,      // units follow that can't be trusted: nothing may be appended
+    METADATA_BROKEN = 2,      // there is damage, not only at the end: nothing may be appended
 };
 
 struct MetadataEnd {
     MetadataTail tail = METADATA_GOOD;
     uint64_t offset = 0;        // where to write next; behind the end of a file that was cut
     uint32_t revert_count = 0;  // how many units must void the end
-    bool has_gap = false;       // between units lies what is none, and may have been one
+    bool has_gap = false;       // between units lies what is none, but may have been one
 };
 
 // Gives the units of all sessions. `end` is complete after the last one.

@@ -12,7 +12,7 @@ void CompleteBrokenSession(OutputArchive& archive, MetadataManager& metadata) {
     PendingItems copies;
     const auto copy = [&](uint64_t id, uint64_t parent_id) {
         auto item = std::make_unique<OutputItemFromInput>(archive, id, parent_id);
-        item->PreloadFromItem(parent_id, false);
+        item->PreloadFromItem(parent_id);
         PendingItem& entry = copies[id];
         entry.item = std::move(item);
         entry.is_used = false;

@@ -1,5 +1,5 @@
-#include "archive/format/writing/consolidation.h"
-
+#include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "archive/format/reading/input_item.h"
@@ -10,8 +10,69 @@
 #include "archive/format/writing/output_item_from_input.h"
 
 namespace ArchiveApi {
+namespace {
 
 using Common::Error;
+
+// What was copied so far. Items are known by their old ids, copies by the new ones.
+struct Copies {
+    // The copy that has the children of this item: its own, or that of a later version, which took
+    // them over.
+    std::optional<uint64_t> Find(uint64_t id) const {
+        for (const auto* ids : {&new_ids, &heirs})
+            if (const auto copy = ids->find(id); copy != ids->end()) return copy->second;
+        return {};
+    }
+
+    std::unordered_map<uint64_t, uint64_t> new_ids, heirs;
+};
+
+// Items that are marked so leave the children of earlier versions behind, unless they have to hand
+// them on.
+bool LeavesChildren(InputItem& item) {
+    const auto is_mark = [](const ResidentAttribute& attribute) {
+        return attribute.id == 17 && attribute.data == std::vector<uint8_t>{5};
+    };
+    return std::ranges::any_of(item.GetResidentAttributes(), is_mark) &&
+           !item.GetArchive().EnumLinkedFromItems(item.GetId(), ITEM_ID_MAX, false)->MoveNext();
+}
+
+// Adds the children that a copy gets: those of its item, and those that this has from earlier
+// versions. Where another copy has the rest of them, which may be one of this very item, it is
+// given and must be linked to.
+std::optional<uint64_t> CollectCarriedChildren(OutputItem& copy, Copies& copies,
+                                               std::vector<uint64_t>& children) {
+    std::shared_ptr<InputItem> item = copy.GetBaseItem();
+    if (const auto other_copy = copies.Find(item->GetId())) return other_copy;
+
+    InputArchive& input = item->GetArchive();
+    const bool leaves_children = LeavesChildren(*item);
+    std::unordered_set<uint64_t> replaced;  // the children of later versions, and what they replace
+    while (true) {
+        const bool takes_children = item == copy.GetBaseItem() || !leaves_children;
+        std::unordered_set<uint64_t> ids;  // several sessions can list a child
+        for (ChildCursor cursor; item->MoveToNextChild(cursor);) {
+            const uint64_t id = GetChildId(cursor);
+            if (ids.insert(id).second && takes_children && !replaced.contains(id) &&
+                !item->IsChildInvalidated(cursor))
+                children.push_back(id);
+        }
+        if (replaced.empty() && !children.empty())
+            copies.heirs.emplace(item->GetId(), copy.GetId());
+
+        const auto older = input.EnumLinkedToItems(item->GetId(), false);
+        if (!older->MoveNext()) return {};
+        if (const auto other_copy = copies.Find(older->GetCurrentId())) return other_copy;
+        for (const uint64_t id : ids) {
+            replaced.insert(id);
+            for (const auto versions = input.EnumLinkedToItems(id, false); versions->MoveNext();)
+                if (!replaced.insert(versions->GetCurrentId()).second) break;
+        }
+        item = item->GetLinkedItem(LINK_VERSION);
+    }
+}
+
+}  // namespace
 
 Error OutputArchive::Consolidate() try {
     if (input_.GetPreloadSessionResult() == SF_EMPTY) return {};
@@ -53,14 +114,15 @@ void OutputArchive::CopyAllItems() {
         if (!path_ids.insert(id).second || last_item_id_ > most_copies)
             throw Error(Messages::MetadataReadError).With("id", id);
         auto copy = std::make_unique<OutputItemFromInput>(*this, id, new_parent_id);
-        copy->PreloadFromItem(parent_id, true);
+        copy->PreloadFromItem(parent_id);
         if (id != ITEM_ID_ROOT) copy->SetItemId(NewItemId());
         // What was cut must not pass for whole.
         for (uint32_t i = 0; i != copy->GetNonresidentAttributes().size(); ++i)
             if (const auto parts = input_.GetInvalidateItemsSupp().GetAttributeCount(id, i))
                 invalidation_.SetAttributeCount(copy->GetId(), i, *parts);
 
-        std::optional<uint64_t> version = copy->CollectCarriedChildren(copies);
+        std::vector<uint64_t> children;
+        std::optional<uint64_t> version = CollectCarriedChildren(*copy, copies, children);
         if (id != ITEM_ID_ROOT && parent_id == ITEM_ID_ROOT && options_->GetSchemaVersion() == 0) {
             if (previous_slice) version = previous_slice;
             previous_slice = copy->GetId();
@@ -72,7 +134,7 @@ void OutputArchive::CopyAllItems() {
                 found != copies.new_ids.end())
                 copy->SetLink(found->second, LINK_PROTOTYPE);
 
-        path.push_back({copy.get(), id, std::exchange(copy->GetSubitemIds(), {})});
+        path.push_back({copy.get(), id, std::move(children)});
         items_[copy->GetId()].item = std::move(copy);
     };
     enter(ITEM_ID_ROOT, ITEM_ID_MAX, ITEM_ID_MAX);

@@ -4,8 +4,6 @@
 
 namespace ArchiveApi {
 
-struct Copies;
-
 // An item of the input whose record is written again, over the same data: because its session never
 // ended, or under a new id because the metadata is consolidated. It can't be changed.
 class OutputItemFromInput final : public OutputItem {
@@ -14,12 +12,8 @@ public:
 
     // Takes the item with this id from the input, where its parent may have another id than here.
     // Throws LibraryInternalError when it isn't there.
-    void PreloadFromItem(uint64_t input_parent_id, bool copy_children);
+    void PreloadFromItem(uint64_t input_parent_id);
     void SetItemId(uint64_t id) { id_ = id; }
-
-    // Of a copy under a new id: adds the children that the item has from earlier versions. Where a
-    // copy has them already, which may be one of this very item, it is given and must be linked to.
-    std::optional<uint64_t> CollectCarriedChildren(Copies& copies);
 
     const std::deque<ResidentAttribute>& GetResidentAttributes() override;
     const std::deque<NonresidentAttribute>& GetNonresidentAttributes() override;
