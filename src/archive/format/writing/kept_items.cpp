@@ -14,7 +14,7 @@ bool KeptItems::Contains(uint64_t id) {
     // Items with higher ids belong to the session that is being written.
     if (is_nothing_deleted_ || id > input_.GetLastItemId()) return true;
     const std::lock_guard lock(input_.GetMutex());
-    // Items get their ids after their slice. Most are found so, and the others need not be known.
+    // An item gets its id after its slice. So most are found without a look at other slices.
     if (!ids_.Contains(id)) AddSlice(input_.GetPrevSliceId(id + 1));
     if (!ids_.Contains(id)) AddAll();
     return ids_.Contains(id);
