@@ -1,0 +1,53 @@
+#pragma once
+
+#include <functional>
+#include <set>
+
+#include "archive/items/item_storage.h"
+#include "archive/places/archive_place.h"
+
+// Storages with chains list the numbers of these in a property of the place, "NAME.chains". The
+// greatest number is the newest chain.
+namespace VizOdiziv {
+
+std::set<uint64_t> ReadChainList(ArchivePlace& place, const Common::String& property);
+void WriteChainList(ArchivePlace& place, const Common::String& property,
+                    const std::set<uint64_t>& chains);
+
+// Names the stream whose presence and state count for the whole chain.
+using ChainStreamName = std::function<Common::String(uint64_t chain)>;
+
+struct LastChains {
+    std::optional<uint64_t> Last;     // the newest that is there and whole
+    std::optional<uint64_t> Highest;  // the greatest number in use, by damaged ones too
+};
+
+// Traces which chains are damaged, and notes them in "NAME.chains.corrupted".
+LastChains FindLastChain(ArchivePlace& place, const Common::String& storage,
+                         const ChainStreamName& get_stream_name);
+
+// Tells chains that are there from those that others may have deleted since the list was read. Any
+// thread may ask.
+class ActualChainRegistry {
+public:
+    ActualChainRegistry(std::shared_ptr<ArchivePlace> place, std::set<uint64_t> listed_chains,
+                        ChainStreamName get_stream_name);
+
+    bool IsActual(uint64_t chain);
+    bool IsMissing(uint64_t chain);  // listed, but its stream is gone
+
+private:
+    bool IsThere(uint64_t chain);
+
+    const std::shared_ptr<ArchivePlace> place_;
+    const std::set<uint64_t> listed_chains_;
+    const ChainStreamName get_stream_name_;
+    std::mutex mutex_;
+    std::map<uint64_t, bool> known_;  // whether the stream was there
+};
+
+// What ItemStorageReader asks of a storage, by the backups in each of its chains.
+DeletionPlan GroupByChain(const DeletionPlan& chains, const BackupTimes& backups);
+DeletionPlan KeepFullyCoveredChains(const DeletionPlan& chains, const DeletionPlan& plan);
+
+}  // namespace VizOdiziv

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <set>
+
+#include "archive/items/item_storage.h"
+#include "archive/places/archive_place.h"
+#include "archive/storages/ranked/db/connection.h"
+
+// The bunches of a storage, as its main database lists them. A bunch is a chain of backups, with
+// databases and blob streams of its own.
+namespace VizOdiziv {
+
+void CreateBunchesTables(const Data::Database& main_database);  // where they are missing
+
+void InsertBunch(const Data::Database& main_database, uint64_t bunch);  // unless it is there
+std::set<uint64_t> ReadBunchNumbers(const Data::Database& main_database);
+
+// Widens the times that the bunch covers, and adds to its ranks with blobs.
+void UpdateBunchTimes(const Data::Database& main_database, uint64_t bunch, int64_t first,
+                      int64_t last);
+void AddBlobRanks(const Data::Database& main_database, uint64_t bunch,
+                  const std::set<uint32_t>& ranks);
+std::set<uint32_t> GetBlobRanks(const Data::Database& main_database, uint64_t bunch);
+
+// A backup, and the bunch that holds it.
+struct SessionRecord {
+    uint64_t Bunch = 0;
+    uint64_t ItemId = 0;  // in the main database
+    uint32_t Rank = 0;
+    ItemUid Uid;
+};
+
+// All backups, in the order in which they were written. Those that no bunch holds are left out.
+std::vector<SessionRecord> ReadSessions(const Data::Database& main_database);
+
+// Whether the bunch's database of rank 0 is in the place.
+bool BunchFileExists(ArchivePlace& place, uint64_t bunch);
+
+// Deletes the streams of the bunches, those that are there, and then all that the main database has
+// of them; or only the latter.
+void DeleteBunches(ArchivePlace& place, const Data::Database& main_database,
+                   const std::vector<uint64_t>& bunches);
+void DeleteBunchRecords(const Data::Database& main_database, uint64_t bunch);
+
+}  // namespace VizOdiziv

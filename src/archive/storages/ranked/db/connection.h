@@ -1,0 +1,87 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "archive/storages/ranked/db/vfs.h"
+#include "core/text/utf16.h"
+
+struct sqlite3;
+
+// Databases of SQLite. What it can't do is thrown, as SqliteError with its result in the parameter
+// "code".
+namespace Data {
+
+class Command;
+
+// A connection, with what it needs to read databases that somebody else may have made: it runs
+// neither triggers nor views, and a statement that goes nowhere is stopped.
+//
+// Any thread may use it, its commands and their results: each call takes the connection's lock, and
+// a result keeps it. Whoever needs several calls to belong together takes it, too.
+class Connection {
+public:
+    // Without a file system the path is that of a local file.
+    Connection(const Common::String& path, bool is_writable, std::shared_ptr<Sqlite::Vfs> vfs);
+    ~Connection();
+    Connection(const Connection&) = delete;
+
+    std::unique_lock<std::recursive_mutex> Lock() { return std::unique_lock(mutex_); }
+
+    uint64_t GetLastInsertedId();
+
+    // Ends all commands, whoever holds them: from now on they throw ObjectInvalid.
+    void Close();
+
+private:
+    friend class Command;
+
+    const std::shared_ptr<Sqlite::Vfs> vfs_;
+    std::recursive_mutex mutex_;
+    sqlite3* handle_ = nullptr;  // null once it is closed
+};
+
+// A database that a connection shows, under the alias with which statements name its tables.
+class Database {
+public:
+    Database(std::shared_ptr<Connection> connection, Common::String alias)
+        : connection_(std::move(connection)), alias_(std::move(alias)) {}
+
+    const std::shared_ptr<Connection>& GetConnection() const { return connection_; }
+
+    // Of a text in which "{0}" stands for the alias: "SELECT name FROM {0}.items".
+    std::unique_ptr<Command> CreateCommand(const char* sql) const;
+    void ExecuteStatement(const char* sql) const;
+
+    bool TableExists(const char* name) const;
+
+private:
+    std::shared_ptr<Connection> connection_;
+    Common::String alias_;
+};
+
+// A database on a connection of its own, with the alias "main". ":memory:" is one without a file.
+Database OpenReadOnlyDatabase(const Common::String& path, std::shared_ptr<Sqlite::Vfs> vfs);
+Database OpenReadWriteDatabase(const Common::String& path,
+                               std::shared_ptr<Sqlite::Vfs> vfs = nullptr);
+
+// One more database on the connection, as long as that is open.
+Database AttachDatabase(const std::shared_ptr<Connection>& connection, const Common::String& path,
+                        const Common::String& alias);
+
+// A transaction, which ends without effect unless it is committed. It keeps the connection's lock.
+class TransactionScope {
+public:
+    explicit TransactionScope(std::shared_ptr<Connection> connection);
+    ~TransactionScope();
+    TransactionScope(const TransactionScope&) = delete;
+
+    void Commit();
+
+private:
+    const std::shared_ptr<Connection> connection_;
+    const std::unique_lock<std::recursive_mutex> lock_;
+    bool is_active_ = true;
+};
+
+}  // namespace Data

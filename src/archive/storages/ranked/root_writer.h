@@ -1,0 +1,16 @@
+#pragma once
+
+#include "archive/items/item_writer.h"
+#include "archive/items/readers/link_resolver.h"
+#include "archive/storages/ranked/bunch_provider.h"
+
+namespace VizOdiziv {
+
+// The root below which a backup is written into a bunch. Its Close writes what is left of the
+// items, then notes in the main database which times the bunch covers now, and which ranks have
+// blobs.
+std::shared_ptr<ItemWriter> CreateSqliteRankedRootWriter(
+    const WritableBunchAccess& access, const Data::Database& main_database, uint64_t bunch,
+    const std::shared_ptr<LinkResolver>& resolver, uint32_t archive_version);
+
+}  // namespace VizOdiziv

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "archive/places/archive_place.h"
+#include "archive/storages/ranked/db/vfs.h"
+
+namespace VizOdiziv {
+
+// Databases are read straight from the streams of the place, whose names are their paths. Several
+// threads may ask the place at once.
+std::shared_ptr<Data::Sqlite::Vfs> CreateVfsOverPlace(std::shared_ptr<ArchivePlace> place);
+
+}  // namespace VizOdiziv

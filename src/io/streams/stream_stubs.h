@@ -1,0 +1,17 @@
+#pragma once
+
+#include "io/pointer_variant.h"
+#include "io/streams/stream.h"
+
+// Sequential streams where random access is asked for. Any thread may use the result.
+namespace VizOdiziv {
+
+// Reads forwards only, and skips by reading. What lies behind throws OperationNotSupported.
+std::shared_ptr<RandomAccessInputStream> CreateRandomAccessInputStreamStub(
+    PointerVariant<InputStream> stream);
+
+// Writes at the end only; everything else throws OperationNotSupported.
+std::shared_ptr<RandomAccessOutputStream> CreateRandomAccessOutputStreamStub(
+    PointerVariant<OutputStream> stream);
+
+}  // namespace VizOdiziv
