@@ -107,6 +107,9 @@ TEST_P(Operations, ConsolidateAnArchiveThatGoesOn) {
     const uint64_t old_space = GetUsedSpace(folder_.Path() / "data");
     EXPECT_LT(consolidate(), old_space - (3 << 19));
     EXPECT_LT(GetUsedSpace(folder_.Path() / "data"), old_space - (3 << 19));
+    // The beginning of a session, which a power cut kept from the disk.
+    const path metadata = folder_.Path() / "metadata";
+    resize_file(metadata, file_size(metadata) + 160);
     Backup();
     CheckBackups();
 

@@ -74,10 +74,6 @@ std::shared_ptr<ItemIdEnumerator> RiFilesInputArchive::EnumItemIdSet(uint64_t id
                                                      : std::vector<uint64_t>());
 }
 
-void RiFilesInputArchive::InvalidateSessionItem(uint64_t id) {
-    if (total_) total_->GetInvalidateSupp().InvalidateItem(id);
-}
-
 // ---- Links
 
 // Those of many backups take long to load and much memory, and most users need none.

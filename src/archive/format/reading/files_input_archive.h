@@ -52,7 +52,6 @@ public:
     uint64_t GetDataSize(uint32_t type) override {
         return total_ ? total_->GetDataCounter(type) : 0;
     }
-    void InvalidateSessionItem(uint64_t id) override;
 
     SliceSizes GetSliceSizes(uint64_t slice_id) override {
         return total_ ? total_->GetSliceSizes(slice_id) : SliceSizes();

@@ -99,7 +99,6 @@ public:
 
     virtual const MetadataEnd& GetMetadataEnd() = 0;  // where the next session goes, and how
     virtual uint64_t GetDataSize(uint32_t type) = 0;  // 3: the end of the data that items use
-    virtual void InvalidateSessionItem(uint64_t id) = 0;
 
     virtual SliceSizes GetSliceSizes(uint64_t slice_id) = 0;
     virtual uint64_t GetNextSliceId(uint64_t slice_id) = 0;  // ITEM_ID_MAX behind the last

@@ -11,7 +11,8 @@ MetadataStreamProducer::MetadataStreamProducer(InputStreamManager& manager, Meta
 }
 
 std::optional<MetadataStreamProducer::Unit> MetadataStreamProducer::FindNext() {
-    constexpr uint64_t kMostFiller = 32;  // encrypted files have it for their cipher blocks
+    constexpr uint64_t kMostFiller = 32;    // encrypted files have it for their cipher blocks
+    constexpr uint64_t kMostHeaders = 256;  // that began sessions, and did not reach the disk
     const uint32_t padding = manager_.GetPaddingSize();
     bool is_behind_damage = false;
     uint64_t gap = 0;
@@ -24,7 +25,7 @@ std::optional<MetadataStreamProducer::Unit> MetadataStreamProducer::FindNext() {
             gap += cursor_ - offset;
             continue;
         }
-        end_.has_gap |= gap > 2 * padding;
+        end_.has_gap |= gap > kMostHeaders;
         cursor_ = RoundUp(offset + size, padding);
         const bool is_revert = manager_.GetBlockTypeAt(offset) == BLOCK_TYPE_REVERT;
         if (state == UNIT_VALID && !(is_behind_damage && is_revert)) {
