@@ -25,6 +25,12 @@ public:
         view = std::make_shared<Common::posix_dir>(path_);
         return {};
     }
+    Error GetBackup(std::shared_ptr<BackupContents>&) override {
+        return AccessManagement::MakeUnsupportedError();
+    }
+    Error GetVolumes(std::vector<VolumeRecord>&) override {
+        return AccessManagement::MakeUnsupportedError();
+    }
 
 private:
     const std::string path_;
@@ -65,6 +71,12 @@ public:
                 if (!slice) slice = std::make_unique<BackupFolder>(path);
             });
         return error || slice ? error : Error(kNotFound, "There is no such backup.");
+    }
+
+    Error OpenRealSlice(const String& uri, const String& password,
+                        const ProfileCredentials& credentials,
+                        std::unique_ptr<BrowsedSlice>& slice) override {
+        return OpenSlice(uri, password, credentials, slice);
     }
 
 private:

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "archive/items/open_parameters.h"
+#include "archive/places/raw_archive_access.h"
+#include "archive/sessions/archive_session.h"
+#include "tasks/execution_context.h"
+
+// Opening archives. The session is cancelled with the canceller.
+namespace VizOdiziv {
+
+// An archive at a place that this process can reach.
+std::shared_ptr<ArchiveSession> CreateLocalArchiveSession(
+    std::shared_ptr<ArchivePlaceAccessorFactory> accessor_factory,
+    std::shared_ptr<StorageFactory> storage_factory, const Common::String& archive_name,
+    uint32_t mode, const ArchiveOpenParameters& parameters, std::shared_ptr<Canceller> canceller);
+
+// Where an archive lies, and what opens it.
+struct ArchiveLocation {
+    Common::String PlaceUri;
+    Common::String StreamName;   // of the archive, at its place
+    Common::String ArchiveName;  // under which the session opens it
+    Common::Credentials Credentials;
+    bool IsRemote = false;  // another agent serves it; the place is its address
+};
+
+// The environment is needed for a place that isn't remote, the contexts for one that is.
+std::shared_ptr<ArchiveSession> OpenLocalArchiveSession(
+    const std::shared_ptr<ExecutionContextProvider>& contexts,
+    const std::shared_ptr<RawArchiveAccessEnvironment>& environment,
+    const ArchiveLocation& location, uint32_t mode, const ArchiveOpenParameters& parameters,
+    const std::shared_ptr<Canceller>& canceller);
+
+}  // namespace VizOdiziv

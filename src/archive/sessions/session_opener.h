@@ -1,0 +1,44 @@
+#pragma once
+
+#include "archive/places/messenger.h"
+#include "archive/places/slice_accessor.h"
+#include "archive/sessions/open_session.h"
+#include "archive/sessions/resolve_uri.h"
+
+namespace VizOdiziv {
+
+// Opens one archive any number of times.
+class ArchiveSessionOpener {
+public:
+    // Throws without a place or the name of a stream.
+    ArchiveSessionOpener(std::shared_ptr<ExecutionContextProvider> contexts,
+                         std::shared_ptr<RawArchiveAccessEnvironment> environment,
+                         ArchiveLocation location, ArchiveOpenParameters parameters,
+                         std::shared_ptr<Canceller> canceller);
+
+    std::shared_ptr<ArchiveSession> Open(uint32_t mode) const;
+
+    const ArchiveLocation& GetLocation() const { return location_; }
+    const ArchiveOpenParameters& GetOptions() const { return parameters_; }
+
+private:
+    const std::shared_ptr<ExecutionContextProvider> contexts_;
+    const std::shared_ptr<RawArchiveAccessEnvironment> environment_;
+    const ArchiveLocation location_;
+    const ArchiveOpenParameters parameters_;
+    const std::shared_ptr<Canceller> canceller_;
+};
+
+// Makes the storage factory for the data of an application in a backup.
+using AaibStorageFactoryCreator =
+    std::function<std::shared_ptr<StorageFactory>(std::shared_ptr<SliceAccessor>)>;
+
+// For the data that the application keeps in a backup.
+std::unique_ptr<ArchiveSessionOpener> CreateAaibArchiveSessionOpener(
+    std::shared_ptr<ExecutionContextProvider> contexts, const UriResolver& resolver,
+    const Common::Credentials& credentials, const ArchiveOpenParameters& parameters,
+    Core::ComponentContainer& components, std::shared_ptr<MessengerFactory> messenger_factory,
+    std::shared_ptr<Canceller> canceller, const std::string& application_id,
+    const AaibStorageFactoryCreator& create_storage_factory);
+
+}  // namespace VizOdiziv
