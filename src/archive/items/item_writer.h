@@ -9,7 +9,7 @@ using StorageItemOptions = std::shared_ptr<const PropertyTree>;  // of a root; n
 
 struct BlobData {
     BlockInfo Tag;
-    std::shared_ptr<Buffer> Data;
+    std::shared_ptr<Buffer> Data;  // may be read later, so nobody changes it once it is handed over
 };
 
 // A whole item: what AddChild writes at once.
@@ -32,7 +32,7 @@ public:
     virtual ~DataWriter() = default;
 };
 
-// Writes one item, on one thread at a time.
+// Writes one item, on one thread at a time; the writers of an ArchiveSession take several.
 class ItemWriter : public DataWriter {
 public:
     virtual std::shared_ptr<PathBuilder> GetPath() = 0;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <mutex>
 #include <set>
 
 #include "archive/items/item_storage.h"
@@ -40,6 +41,7 @@ private:
     bool IsThere(uint64_t chain);
 
     const std::shared_ptr<ArchivePlace> place_;
+    const std::shared_ptr<DeletionCoordinator> coordinator_;
     const std::set<uint64_t> listed_chains_;
     const ChainStreamName get_stream_name_;
     std::mutex mutex_;

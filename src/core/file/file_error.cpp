@@ -27,6 +27,7 @@ RaisedText TextOf(int error_number, const RaisedText& failure) {
         case EEXIST:
             return {Messages::FileExists, here};
         case ENOSPC:
+        case EDQUOT:
             return {Messages::DiskFull, here};
         case EROFS:
             return {Messages::FileReadOnly, here};

@@ -20,11 +20,20 @@ void AppendContinuations(std::string& out, uint32_t code, int count) {
     while (count-- > 0) out += static_cast<char>(0x80 | ((code >> (6 * count)) & 0x3F));
 }
 
+// How many characters at the start are ASCII, the same in both forms: mostly all.
+template <class Character>
+size_t CountPlain(const Character* text, size_t count) {
+    size_t plain = 0;
+    while (plain < count && text[plain] > 0 && text[plain] <= 0x7F) ++plain;
+    return plain;
+}
+
 }  // namespace
 
 bool ConvertUtf16ToUtf8(std::string& out, const char16_t* text, size_t count) {
-    out.clear();
-    for (size_t i = 0; i < count && text[i]; ++i) {
+    const size_t plain = CountPlain(text, count);
+    out.assign(text, text + plain);
+    for (size_t i = plain; i < count && text[i]; ++i) {
         const uint32_t unit = text[i];
         if (unit <= 0x7F) {
             out += static_cast<char>(unit);
@@ -45,9 +54,10 @@ bool ConvertUtf16ToUtf8(std::string& out, const char16_t* text, size_t count) {
 
 bool ConvertUtf8ToUtf16(String& out, const char* text, size_t count) {
     constexpr uint32_t kSmallest[] = {0, 0x80, 0x800, 0x10000};  // by the number of continuations
-    out.clear();
+    const size_t plain = CountPlain(text, count);
+    out.assign(text, text + plain);
     bool well_formed = true;
-    for (size_t i = 0; i < count && text[i]; ++i) {
+    for (size_t i = plain; i < count && text[i]; ++i) {
         const auto lead = static_cast<unsigned char>(text[i]);
         const int continuations = ContinuationsOf(lead);
         uint32_t code = continuations > 0 ? lead & (0x3F >> continuations) : lead;

@@ -7,6 +7,7 @@
 #include "core/common/explain.h"
 #include "core/text/decimal.h"
 #include "core/text/string_utils.h"
+#include "core/uri/hide_secrets.h"
 #include "core/uri/uri_escaping.h"
 #include "io/messages.h"
 #include "io/paths/file_name_parsing.h"
@@ -21,6 +22,12 @@ using Common::Here;
 using Common::RaisedText;
 using Common::String;
 using Common::Uri;
+
+// In the text of an error, where no password may stand.
+struct ShownUri {
+    const String& text;
+};
+String ToUtf16String(const ShownUri& uri) { return Common::HideSecretsInUris(uri.text); }
 
 Common::UriQuery ParseQuery(const Uri& uri) {
     Common::UriQuery query;
@@ -80,7 +87,7 @@ bool IsOnlineStorageUri(const String& text) {
 bool IsQuorvanCloudUri(const String& text) {
     const Uri uri(text);
     if (!NamesOnlineStorage(uri)) return false;
-    if (!HasOnlineKeysAlone(uri)) throw Error(Messages::CannotResolveFilePath, text);
+    if (!HasOnlineKeysAlone(uri)) throw Error(Messages::CannotResolveFilePath, ShownUri{text});
     return true;
 }
 
@@ -113,7 +120,7 @@ String ExtractUriFileName(const String& text, Here here) {
         if (path.empty()) throw Error(Messages::PathComponentEmpty);
         return ExtractFileName(path.substr(Common::IsPathSeparator(path[0])));
     };
-    return Explain(RaisedText(Messages::CannotExtractUriFileName, here), extract, text);
+    return Explain(RaisedText(Messages::CannotExtractUriFileName, here), extract, ShownUri{text});
 }
 
 String ReplaceUriChild(const String& text, const String& child, Here here) {
@@ -126,7 +133,7 @@ String ReplaceUriChild(const String& text, const String& child, Here here) {
         uri.SetQuery(Common::BuildUriQuery(query));
         return uri.ToText();
     };
-    return Explain(RaisedText(Messages::CannotReplaceUriChild, here), replace, text);
+    return Explain(RaisedText(Messages::CannotReplaceUriChild, here), replace, ShownUri{text});
 }
 
 String ExtractParentUri(const String& text, Here here) {
@@ -140,7 +147,7 @@ String ExtractParentUri(const String& text, Here here) {
         path.erase(path.rfind(u'/') + 1);
         return WithPath(uri, path.empty() ? u"/" : path);
     };
-    return Explain(RaisedText(Messages::CannotExtractParentUri, here), extract, text);
+    return Explain(RaisedText(Messages::CannotExtractParentUri, here), extract, ShownUri{text});
 }
 
 String ConcatUri(const String& base, const String& child, Here here) {
@@ -153,7 +160,7 @@ String ConcatUri(const String& base, const String& child, Here here) {
         if (!path.ends_with(u'/')) path += u'/';
         return WithPath(uri, path + child);
     };
-    return Explain(RaisedText(Messages::CannotConcatUri, here), concatenate, base, child);
+    return Explain(RaisedText(Messages::CannotConcatUri, here), concatenate, ShownUri{base}, child);
 }
 
 String ConvertUriToRelativePath(const String& text) {
@@ -171,7 +178,8 @@ String ConvertUriToRelativePath(const String& text) {
         if (!uri.GetPath().empty()) path = SplitFilePath(uri.GetPath()).components;
     }
     for (const String& name : names)
-        if (name == u"." || name == u"..") throw Error(Messages::CannotResolveFilePath, text);
+        if (name == u"." || name == u"..")
+            throw Error(Messages::CannotResolveFilePath, ShownUri{text});
     std::ranges::copy(ResolveDots(path), std::back_inserter(names));
     return names.empty() ? String() : BuildFilePath({{}, names});
 }

@@ -6,11 +6,11 @@
 // Sequential streams where random access is asked for. Any thread may use the result.
 namespace VizOdiziv {
 
-// Reads forwards only, and skips by reading. What lies behind throws OperationNotSupported.
+// Reads forwards only, and skips by reading. What lies behind throws StreamOperationNotSupported.
 std::shared_ptr<RandomAccessInputStream> CreateRandomAccessInputStreamStub(
     PointerVariant<InputStream> stream);
 
-// Writes at the end only; everything else throws OperationNotSupported.
+// Writes at the end only; everything else throws StreamOperationNotSupported.
 std::shared_ptr<RandomAccessOutputStream> CreateRandomAccessOutputStreamStub(
     PointerVariant<OutputStream> stream);
 

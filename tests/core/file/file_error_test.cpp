@@ -19,6 +19,7 @@ TEST(FileError, TellsWhatTheSystemSaidOrElseWhatFailed) {
         {EACCES, Messages::CannotOpenFile, Messages::FileAccessDenied},
         {EACCES, Messages::CannotLockFile, Messages::CannotLockFile},
         {ENOSPC, Messages::CannotCreateFile, Messages::DiskFull},
+        {EDQUOT, Messages::CannotWriteFile, Messages::DiskFull},
         {EROFS, Messages::CannotDeleteFile, Messages::FileReadOnly},
         {EIO, Messages::CannotReadFile, Messages::CannotReadFile},
         {0, Messages::EndOfFile, Messages::EndOfFile},

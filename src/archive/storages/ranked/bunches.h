@@ -30,7 +30,8 @@ struct SessionRecord {
     ItemUid Uid;
 };
 
-// All backups, in the order in which they were written. Those that no bunch holds are left out.
+// All backups, in the order in which they were written, which is that of their bunches, too. Those
+// that no bunch holds are left out.
 std::vector<SessionRecord> ReadSessions(const Data::Database& main_database);
 
 // Whether the bunch's database of rank 0 is in the place.
@@ -40,6 +41,6 @@ bool BunchFileExists(ArchivePlace& place, uint64_t bunch);
 // of them; or only the latter.
 void DeleteBunches(ArchivePlace& place, const Data::Database& main_database,
                    const std::vector<uint64_t>& bunches);
-void DeleteBunchRecords(const Data::Database& main_database, uint64_t bunch);
+void DeleteBunchRecords(const Data::Database& main_database, const std::vector<uint64_t>& bunches);
 
 }  // namespace VizOdiziv

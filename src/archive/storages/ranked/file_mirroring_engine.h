@@ -2,7 +2,7 @@
 
 #include <map>
 #include <mutex>
-#include <set>
+#include <optional>
 
 #include "archive/places/archive_place.h"
 #include "io/files/temp_file.h"
@@ -38,9 +38,11 @@ private:
 
     const std::shared_ptr<ArchivePlace> place_;
     const std::unique_ptr<TemporaryFileObject> folder_;
+    const std::unique_ptr<Common::rio_dir> directory_;  // the same
     std::mutex mutex_;
-    std::set<Common::String> loaded_;                        // and not closed yet
-    std::map<Common::String, Common::String> to_be_stored_;  // from loaded names to stream names
+
+    // By the names that were loaded: the streams that the copies are to be, once they are closed.
+    std::map<Common::String, std::optional<Common::String>> copies_;
 };
 
 // The folder that holds the local copies, for those who run out of space there.

@@ -12,15 +12,31 @@ namespace VizOdiziv {
 class ItemHeader {
 public:
     // Of a backup; the items below it come from CreateChild.
-    ItemHeader(uint32_t rank, ItemUid uid, std::shared_ptr<ItemWritingDatabaseProvider> databases);
+    ItemHeader(uint32_t rank, ItemUid uid, std::shared_ptr<ItemWritingDatabaseProvider> databases)
+        : rank_(rank), uid_(std::move(uid)), databases_(std::move(databases)) {}
 
     void AddProperties(uint32_t rank, const PropertyTree& properties);  // over those of before
     void AddBlob(const BlockInfo& blob, const BlockRange& range);
-    void AddChildReference(const ItemUid& uid);
+    void AddChildReference(const ItemUid& uid) { child_references_.push_back(uid); }
     static std::shared_ptr<ItemHeader> CreateChild(const std::shared_ptr<ItemHeader>& parent,
                                                    uint32_t rank, ItemUid uid);
 
     void Close();  // writes the rows
+
+private:
+    const uint32_t rank_;
+    const ItemUid uid_;
+    const std::shared_ptr<ItemWritingDatabaseProvider> databases_;
+    std::shared_ptr<ItemHeader> parent_;  // null for a backup
+    PropertySets properties_;
+    std::map<uint8_t, BlobRecord> blobs_;
+    std::vector<ItemUid> child_references_;
+
+    // Ids of the children that are written, by the rank of their database. A folder may have a
+    // million, so it doesn't hold them. Their Close changes this while somebody else adds
+    // properties.
+    std::map<uint32_t, std::vector<uint64_t>> written_children_;
+    bool is_written_ = false;
 };
 
 }  // namespace VizOdiziv

@@ -37,6 +37,18 @@ public:
     void InsertAttributeRanks(uint64_t item_id, const std::set<uint32_t>& ranks);
     void InsertChildRanks(uint64_t item_id, const std::set<uint32_t>& ranks);
     void InsertChildren(const ItemLocation& parent, const std::vector<uint64_t>& children);
+
+private:
+    Data::Command& GetAttributesInsert(size_t rows);
+
+    const Data::Database database_;
+    const std::unique_ptr<Data::Command> insert_item_;
+    const std::unique_ptr<Data::Command> insert_blob_;
+    const std::unique_ptr<Data::Command> insert_child_reference_;
+    const std::unique_ptr<Data::Command> insert_attribute_rank_;
+    const std::unique_ptr<Data::Command> insert_child_rank_;
+    const std::unique_ptr<Data::Command> insert_child_;
+    std::map<size_t, std::unique_ptr<Data::Command>> insert_attributes_;  // by their number of rows
 };
 
 // Where the items of one backup are written, shared by all of them. One thread at a time.
@@ -47,12 +59,14 @@ public:
                                 uint32_t archive_version);
 
     ItemWritingDatabase& Get(uint32_t rank);
-    PropertyNameEncoder* GetEncoder() const;  // null where names stay texts
+
+    // Null where names stay texts.
+    PropertyNameEncoder* GetEncoder() const { return encoder_.get(); }
 
 private:
     const std::shared_ptr<RankedDatabaseProvider> databases_;
     const std::shared_ptr<PropertyNameEncoder> encoder_;
-    std::map<uint32_t, std::unique_ptr<ItemWritingDatabase>> writing_databases_;
+    std::map<uint32_t, ItemWritingDatabase> writing_databases_;
 };
 
 }  // namespace VizOdiziv

@@ -30,16 +30,20 @@ public:
     std::shared_ptr<Data::Connection> GetConnection();
 
     // Ends the connection, with all that still uses it, and hands written databases over for being
-    // stored.
+    // stored. From now on only the main database is given.
     void Close();
 
 private:
     const std::shared_ptr<Data::Sqlite::Vfs> vfs_;       // null where databases are written
     const std::shared_ptr<FileMirroringEngine> engine_;  // null where they are only read
     const uint64_t bunch_;
-    std::mutex mutex_;
+    const Data::Database main_database_;
+    std::once_flag is_opened_;
     std::shared_ptr<Data::Connection> connection_;  // null until it is needed
+
+    // Under the connection's lock: who holds that, as in a transaction, may ask for databases.
     std::map<uint32_t, Data::Database> databases_;
+    bool is_closed_ = false;
 };
 
 }  // namespace VizOdiziv

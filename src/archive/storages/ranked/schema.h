@@ -19,7 +19,14 @@ constexpr uint32_t RegularItemRankMapping(uint32_t rank) {
 // The database of a backup's own properties. Its row stands in database 0.
 constexpr uint32_t SessionItemRankMapping(uint32_t rank) { return std::min(rank, kLastDataRank); }
 
-// These create what is missing. From version 3 on properties have numbers for their names.
+// From version 3 on properties have numbers for their names; up to then the names themselves.
+constexpr bool HasEncodedPropertyNames(uint32_t archive_version) { return archive_version > 2; }
+
+// How the value of a property is stored. Narrow texts become wide ones, and GUIDs bytes: they come
+// back as such.
+enum class StoredValueType : int32_t { Number = 2, Text = 3, Flag = 4, Bytes = 5 };
+
+// These create what is missing, and change nothing that is there.
 void CreateMainItemTables(const Data::Database& main_database);
 void CreateMainArchiveTables(const Data::Database& main_database, uint32_t archive_version);
 void CreateBunchRankTables(RankedDatabaseProvider& databases, uint32_t archive_version);

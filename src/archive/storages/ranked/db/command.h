@@ -14,8 +14,8 @@ namespace Data {
 //     for (auto row = command->ExecuteQuery(item_id); row.IsValid(); row.MoveNext())
 //         ranks.push_back(row.GetInt32(0));
 //
-// It holds the connection's lock, so whoever has one waits for nobody. The command can run again
-// once it is gone.
+// It holds the connection's lock, so whoever has one waits for nobody. The command outlives it, and
+// can run again once it is gone.
 class QueryResult {
 public:
     QueryResult(QueryResult&& other) noexcept;
@@ -30,13 +30,15 @@ public:
     int64_t GetInt64(int column) const;
     bool GetBool(int column) const { return GetInt32(column) != 0; }
     Common::String GetString(int column) const;
-    std::string GetUtf8String(int column) const;
+    std::string GetUtf8String(int column) const { return std::string(GetText(column)); }
     std::vector<uint8_t> GetBlob(int column) const;
     bool IsNull(int column) const;
 
 private:
     friend class Command;
     explicit QueryResult(Command& command);
+    std::string_view GetText(int column) const;
+    sqlite3_stmt* GetRow(int column, Common::Here here = {}) const;
 
     Command* command_;  // null in one that was moved
     std::unique_lock<std::recursive_mutex> lock_;
@@ -50,8 +52,9 @@ public:
     ~Command();
     Command(const Command&) = delete;
 
-    // The values go to the parameters from the first on; those behind them keep theirs. Texts and
-    // bytes must stay until the command has run.
+    // The values go to the parameters from the first on; those behind them keep theirs. A statement
+    // that changes something doesn't copy texts and bytes: they must stay as long as it runs with
+    // them.
     template <class... Values>
     void ExecuteNonQuery(const Values&... values) {
         const auto lock = connection_->Lock();
@@ -87,8 +90,12 @@ private:
     }
     void Execute();
 
+    // Whether there is one more row. After a failure the statement can run again.
+    bool Step(Common::Here here = {});
+    sqlite3_stmt* GetStatement(Common::Here here = {}) const;
+
     const std::shared_ptr<Connection> connection_;
-    sqlite3_stmt* statement_;
+    sqlite3_stmt* statement_;  // gone once the connection is closed
 };
 
 }  // namespace Data

@@ -35,10 +35,24 @@ public:
 
 private:
     friend class Command;
+    friend class QueryResult;
+    friend class TransactionScope;
+
+    // All under the lock. Check throws results other than 0.
+    sqlite3* GetHandle(Common::Here here = {}) const;
+    Common::Error MakeError(int result, Common::Here here);
+    void Check(int result, Common::Here here = {}) {
+        if (result) throw MakeError(result, here);
+    }
+    void Execute(const char* sql, Common::Here here = {});
+
+    int ReportProgress() noexcept;
 
     const std::shared_ptr<Sqlite::Vfs> vfs_;
     std::recursive_mutex mutex_;
     sqlite3* handle_ = nullptr;  // null once it is closed
+    uint32_t progress_ = 0;      // how often a statement has reported since its last row
+    Common::Error stop_reason_;  // why it was stopped
 };
 
 // A database that a connection shows, under the alias with which statements name its tables.

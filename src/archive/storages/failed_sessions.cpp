@@ -1,0 +1,92 @@
+#include "archive/storages/failed_sessions.h"
+
+#include "archive/items/archive_session_info.h"
+#include "archive/items/open_parameters.h"
+#include "archive/items/property_names.h"
+#include "archive/items/readers/item_reader_decorators.h"
+#include "archive/items/readers/link_resolver.h"
+#include "archive/storages/messages.h"
+#include "core/common/tracing.h"
+
+namespace VizOdiziv {
+namespace {
+
+constexpr char kItemDirtyState[] = "ItemDirtyState";
+constexpr char kItemRecovered[] = "ItemRecovered";
+
+bool IsSessionWithoutInfo(const ItemReader& item) {
+    return IsSessionItemUid(item.GetUid()) && !HasArchiveSessionInfo(item);
+}
+
+class AlwaysCleanItemReader final : public ChildrenDecoratingItemReader {
+public:
+    explicit AlwaysCleanItemReader(std::shared_ptr<ItemReader> item)
+        : ChildrenDecoratingItemReader(std::move(item), CreateAlwaysCleanItemReader) {}
+
+    void ReadProperties(uint32_t rank, PropertyTree& properties) const override {
+        reader_->ReadProperties(rank, properties);
+        if (rank == GetRank()) properties[kItemDirtyState] = false;
+    }
+};
+
+class DirtyChildrenFilteringItemReader final : public ChildrenDecoratingItemReader {
+public:
+    explicit DirtyChildrenFilteringItemReader(std::shared_ptr<ItemReader> item)
+        : ChildrenDecoratingItemReader(std::move(item), [](std::shared_ptr<ItemReader> child) {
+              return IsItemDirty(*child) ? nullptr
+                                         : CreateDirtyChildrenFilteringItemReader(std::move(child));
+          }) {}
+
+    void ReadProperties(uint32_t rank, PropertyTree& properties) const override {
+        reader_->ReadProperties(rank, properties);
+        if (rank == GetRank() && !properties.contains(kItemDirtyState))
+            properties[kItemRecovered] = true;
+    }
+};
+
+}  // namespace
+
+bool IsItemDirty(const ItemReader& item) {
+    PropertyTree properties;
+    if (!TryReadItemProperties(item, item.GetRank(), properties)) return true;
+    return FindTreeProperty<bool>(properties, kItemDirtyState)
+        .value_or(!properties.contains(kTotalSizeProperty));
+}
+
+bool IsSessionVisible(const ItemReader& session, std::optional<uint32_t> shown_mask) {
+    const uint32_t shown = shown_mask.value_or(FAILED_DIRTY | FAILED_WITHOUT_INFO);
+    return (shown & FAILED_DIRTY || !IsItemDirty(session)) &&
+           (shown & FAILED_WITHOUT_INFO || !IsSessionWithoutInfo(session));
+}
+
+std::shared_ptr<ItemReader> CreateAlwaysCleanItemReader(std::shared_ptr<ItemReader> item) {
+    return std::make_shared<AlwaysCleanItemReader>(std::move(item));
+}
+
+std::shared_ptr<ItemReader> CreateDirtyChildrenFilteringItemReader(
+    std::shared_ptr<ItemReader> item) {
+    return std::make_shared<DirtyChildrenFilteringItemReader>(std::move(item));
+}
+
+void TryRemoveFailedSessions(ItemStorageReader& reader, ItemStorageWriter& writer,
+                             const std::shared_ptr<LinkResolver>& resolver, uint32_t removed_mask) {
+    try {
+        const auto root = reader.OpenRoot(resolver);
+        if (!root) return;
+        // A plan names backups by their times, and a failed one is often tried again.
+        BackupTimes failed, sound;
+        for (const auto children = root->GetChildren(); children->IsValid(); children->MoveNext()) {
+            const auto session = children->GetValue();
+            const bool is_removed = !IsSessionVisible(*session, ~removed_mask);
+            (is_removed ? failed : sound).insert(session->GetUid().BackupTime);
+        }
+        std::erase_if(failed, [&](int64_t time) { return sound.contains(time); });
+        const DeletionPlan plan = reader.KeepFullyCoveredChains(reader.GroupByChain(failed));
+        if (!plan.empty()) writer.DeleteBackups(plan, resolver->GetPropertyNameEncoder());
+    } catch (const Common::Error& error) {
+        Common::TraceErrorAtLevel2(
+            Common::Error(Messages::FailedBackupsNotDeleted).AddReason(error));
+    }
+}
+
+}  // namespace VizOdiziv

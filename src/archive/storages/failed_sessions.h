@@ -1,0 +1,28 @@
+#pragma once
+
+#include "archive/items/item_storage.h"
+
+// A backup that failed leaves its item in the storage: dirty, since its writer did not come to an
+// end, or without information on how it was made. Masks are sets of FailedSessions.
+namespace VizOdiziv {
+
+// The storage says so or, if it doesn't know, the item never got its size.
+bool IsItemDirty(const ItemReader& item);
+
+// Whether a child of the root is shown. Without a mask all are.
+bool IsSessionVisible(const ItemReader& session, std::optional<uint32_t> shown_mask);
+
+// The item and all below it as complete ones, for storages that can't tell.
+std::shared_ptr<ItemReader> CreateAlwaysCleanItemReader(std::shared_ptr<ItemReader> item);
+
+// A complete item, without the dirty ones below it. What doesn't say that it is complete gets the
+// property "ItemRecovered".
+std::shared_ptr<ItemReader> CreateDirtyChildrenFilteringItemReader(
+    std::shared_ptr<ItemReader> item);
+
+// Deletes the failed backups of a storage, except those that share their chain or their time with a
+// sound one. A failure is only traced.
+void TryRemoveFailedSessions(ItemStorageReader& reader, ItemStorageWriter& writer,
+                             const std::shared_ptr<LinkResolver>& resolver, uint32_t removed_mask);
+
+}  // namespace VizOdiziv

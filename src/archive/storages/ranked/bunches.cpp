@@ -1,0 +1,214 @@
+#include "archive/storages/ranked/bunches.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "archive/places/stream_names.h"
+#include "archive/storages/ranked/db/command.h"
+#include "archive/storages/ranked/schema.h"
+#include "archive/storages/ranked/storage_error.h"
+#include "core/file/messages.h"
+
+namespace VizOdiziv {
+namespace {
+
+using Common::Error;
+using Common::String;
+using Data::Database;
+
+constexpr int64_t kFirstTime = std::numeric_limits<int64_t>::min();
+constexpr int64_t kLastTime = std::numeric_limits<int64_t>::max();
+
+// The times of its oldest and its newest backup.
+struct BunchTimes {
+    uint64_t Bunch;
+    int64_t First, Last;
+
+    bool Holds(int64_t time) const { return First <= time && time <= Last; }
+};
+
+// A damaged table can lead round in a circle, and its rows would have no end.
+void CheckIsNew(bool is_new) {
+    if (!is_new) throw Error(Messages::FileCorrupted);
+}
+
+std::vector<BunchTimes> ReadBunchTimes(const Database& main_database) {
+    std::vector<BunchTimes> bunches;
+    const auto command = main_database.CreateCommand(
+        "SELECT bunchId, firstTime, lastTime FROM {0}.bunches "
+        "WHERE bunchId>0 AND firstTime<=lastTime ORDER BY bunchId");
+    for (auto row = command->ExecuteQuery(); row.IsValid(); row.MoveNext()) {
+        const uint64_t bunch = row.GetInt64(0);
+        CheckIsNew(bunches.empty() || bunch > bunches.back().Bunch);
+        bunches.emplace_back(bunch, row.GetInt64(1), row.GetInt64(2));
+    }
+    return bunches;
+}
+
+// Finds the bunches of backups that come in the order in which they were written. The times of
+// bunches overlap once a clock was wrong, so it takes more than these: a backup goes into the
+// newest bunch or into a newer one, never back.
+class BunchFinder {
+public:
+    explicit BunchFinder(std::vector<BunchTimes> bunches) : bunches_(std::move(bunches)) {
+        for (size_t i = 0; i != bunches_.size(); ++i) SetNewest(bunches_[i], i + 1);
+    }
+
+    std::optional<uint64_t> Find(int64_t time) {
+        if (!IsCurrent(time)) {
+            // So each search gets on, however many backups have no bunch.
+            if (std::prev(newest_.upper_bound(time))->second <= current_) return {};
+            while (!bunches_[current_++].Holds(time)) {
+            }
+            saw_first_ = saw_last_ = false;
+        }
+        const BunchTimes& bunch = bunches_[current_ - 1];
+        saw_first_ |= time == bunch.First;
+        saw_last_ |= time == bunch.Last;
+        return bunch.Bunch;
+    }
+
+private:
+    void SetNewest(const BunchTimes& bunch, size_t number) {
+        const auto end = newest_.upper_bound(bunch.Last);
+        const size_t behind = std::prev(end)->second;
+        newest_.erase(newest_.lower_bound(bunch.First), end);
+        newest_[bunch.First] = number;
+        if (bunch.Last != kLastTime) newest_.emplace(bunch.Last + 1, behind);
+    }
+
+    // A bunch that has shown both its ends is complete if the next one can take over.
+    bool IsCurrent(int64_t time) const {
+        if (current_ == 0 || !bunches_[current_ - 1].Holds(time)) return false;
+        const bool can_end = saw_first_ && saw_last_ && current_ != bunches_.size();
+        return !can_end || !bunches_[current_].Holds(time);
+    }
+
+    const std::vector<BunchTimes> bunches_;
+    size_t current_ = 0;  // its number in the vector, from 1 on; 0 before the first one
+    std::map<int64_t, size_t> newest_{{kFirstTime, 0}};  // that holds the times from a key on
+    bool saw_first_ = false, saw_last_ = false;          // backups of its first and last time
+};
+
+// What is written goes to a local copy.
+void Write(const auto& write) {
+    try {
+        write();
+    } catch (const Error& error) {
+        throw ProcessSqliteRankedStorageError(error);
+    }
+}
+
+void DeleteStreamIfExists(ArchivePlace& place, const String& name) {
+    if (place.DoesExist(name)) place.Delete(name);
+}
+
+}  // namespace
+
+void CreateBunchesTables(const Database& main_database) {
+    Data::TransactionScope transaction(main_database.GetConnection());
+    for (const char* const sql : {
+             "CREATE TABLE IF NOT EXISTS {0}.bunches (bunchId INTEGER PRIMARY KEY,"
+             "firstTime INTEGER,lastTime INTEGER)",
+             "CREATE INDEX IF NOT EXISTS {0}.bunches_index ON bunches (firstTime)",
+             "CREATE TABLE IF NOT EXISTS {0}.blobRanks (bunchId INTEGER NOT NULL REFERENCES "
+             "bunches ON DELETE CASCADE,rank INTEGER NOT NULL,PRIMARY KEY (bunchId, rank))",
+         })
+        main_database.ExecuteStatement(sql);
+    transaction.Commit();
+}
+
+void InsertBunch(const Database& main_database, uint64_t bunch) {
+    main_database.CreateCommand("INSERT OR IGNORE INTO {0}.bunches VALUES (?,NULL,NULL)")
+        ->ExecuteNonQuery(bunch);
+}
+
+std::set<uint64_t> ReadBunchNumbers(const Database& main_database) {
+    std::set<uint64_t> bunches;
+    const auto command = main_database.CreateCommand("SELECT bunchId FROM {0}.bunches");
+    for (auto row = command->ExecuteQuery(); row.IsValid(); row.MoveNext())
+        CheckIsNew(bunches.insert(row.GetInt64(0)).second);
+    return bunches;
+}
+
+void UpdateBunchTimes(const Database& main_database, uint64_t bunch, int64_t first, int64_t last) {
+    Write([&] {
+        main_database
+            .CreateCommand(
+                "UPDATE {0}.bunches SET firstTime=min(ifnull(firstTime,?1),?1),"
+                "lastTime=max(ifnull(lastTime,?2),?2) WHERE bunchId=?3")
+            ->ExecuteNonQuery(first, last, bunch);
+    });
+}
+
+void AddBlobRanks(const Database& main_database, uint64_t bunch, const std::set<uint32_t>& ranks) {
+    Write([&] {
+        const auto command =
+            main_database.CreateCommand("INSERT OR IGNORE INTO {0}.blobRanks VALUES (?,?)");
+        for (const uint32_t rank : ranks) command->ExecuteNonQuery(bunch, rank);
+    });
+}
+
+std::set<uint32_t> GetBlobRanks(const Database& main_database, uint64_t bunch) {
+    std::set<uint32_t> ranks;
+    const auto command =
+        main_database.CreateCommand("SELECT rank FROM {0}.blobRanks WHERE bunchId=?");
+    for (auto row = command->ExecuteQuery(bunch); row.IsValid(); row.MoveNext())
+        CheckIsNew(ranks.insert(row.GetInt32(0)).second);
+    return ranks;
+}
+
+std::vector<SessionRecord> ReadSessions(const Database& main_database) {
+    BunchFinder bunches(ReadBunchTimes(main_database));
+    std::vector<SessionRecord> sessions;
+    uint64_t last_id = 0;
+    const auto command = main_database.CreateCommand(
+        "SELECT itemId, rank, type, backupTime, name FROM {0}.items "
+        "WHERE itemId>0 ORDER BY itemId");
+    for (auto row = command->ExecuteQuery(); row.IsValid(); row.MoveNext()) {
+        const uint64_t id = row.GetInt64(0);
+        CheckIsNew(id > std::exchange(last_id, id));
+        if (const auto bunch = bunches.Find(row.GetInt64(3)))
+            sessions.push_back({*bunch,
+                                id,
+                                static_cast<uint32_t>(row.GetInt32(1)),
+                                {.FullPath = row.GetString(4),
+                                 .ItemType = static_cast<uint32_t>(row.GetInt32(2)),
+                                 .BackupTime = row.GetInt64(3)}});
+    }
+    return sessions;
+}
+
+bool BunchFileExists(ArchivePlace& place, uint64_t bunch) {
+    return place.DoesExist(GetRankMetaStreamName(bunch, 0));
+}
+
+// The database of rank 0 goes first: without it a bunch counts as deleted, and the next writer
+// deletes what is left of it.
+void DeleteBunches(ArchivePlace& place, const Database& main_database,
+                   const std::vector<uint64_t>& bunches) {
+    for (const uint64_t bunch : bunches) {
+        for (uint32_t rank = 0; rank <= kLastDataRank; ++rank)
+            DeleteStreamIfExists(place, GetRankMetaStreamName(bunch, rank));
+        for (const uint32_t rank : GetBlobRanks(main_database, bunch))
+            DeleteStreamIfExists(place, GetBunchStreamName(bunch, GetRankBlobStreamName(rank)));
+    }
+    DeleteBunchRecords(main_database, bunches);
+}
+
+void DeleteBunchRecords(const Database& main_database, const std::vector<uint64_t>& bunches) {
+    const std::vector<SessionRecord> sessions = ReadSessions(main_database);
+    for (const uint64_t bunch : bunches) {
+        const auto items = std::ranges::equal_range(sessions, bunch, {}, &SessionRecord::Bunch);
+        if (!items.empty())
+            for (const char* const sql : {"DELETE FROM {0}.attributes WHERE itemId BETWEEN ? AND ?",
+                                          "DELETE FROM {0}.items WHERE itemId BETWEEN ? AND ?"})
+                main_database.CreateCommand(sql)->ExecuteNonQuery(items.front().ItemId,
+                                                                  items.back().ItemId);
+        for (const char* const sql : {"DELETE FROM {0}.blobRanks WHERE bunchId=?",
+                                      "DELETE FROM {0}.bunches WHERE bunchId=?"})
+            main_database.CreateCommand(sql)->ExecuteNonQuery(bunch);
+    }
+}
+
+}  // namespace VizOdiziv

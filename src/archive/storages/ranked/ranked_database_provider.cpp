@@ -1,0 +1,68 @@
+#include "archive/storages/ranked/ranked_database_provider.h"
+
+#include "archive/places/stream_names.h"
+#include "archive/storages/ranked/storage_error.h"
+#include "core/text/format.h"
+#include "tasks/messages.h"
+
+namespace VizOdiziv {
+
+using Common::Error;
+using Common::String;
+
+String GetRankMetaDatabaseName(uint32_t rank) {
+    return Common::Format(u"rank_{0}_meta.sqlite", rank);
+}
+
+String GetRankMetaStreamName(uint64_t bunch, uint32_t rank) {
+    return GetBunchStreamName(bunch, GetRankMetaDatabaseName(rank));
+}
+
+RankedDatabaseProvider::RankedDatabaseProvider(std::shared_ptr<Data::Sqlite::Vfs> vfs,
+                                               uint64_t bunch, Data::Database main_database)
+    : vfs_(std::move(vfs)), bunch_(bunch), main_database_(std::move(main_database)) {}
+
+RankedDatabaseProvider::RankedDatabaseProvider(std::shared_ptr<FileMirroringEngine> engine,
+                                               uint64_t bunch, Data::Database main_database)
+    : engine_(std::move(engine)), bunch_(bunch), main_database_(std::move(main_database)) {}
+
+Data::Database RankedDatabaseProvider::GetDatabase(uint32_t rank) {
+    if (rank == 0) return main_database_;
+    const auto connection = GetConnection();
+    const auto lock = connection->Lock();
+    if (is_closed_) throw Error(Messages::ObjectInvalid);
+    const auto known = databases_.find(rank);
+    if (known != databases_.end()) return known->second;
+
+    const String stream_name = GetRankMetaStreamName(bunch_, rank);
+    const String alias = GetBunchStreamName(bunch_, Common::ToUtf16String(rank));
+    try {
+        const String path = engine_ ? engine_->Load(stream_name) : stream_name;
+        return databases_.emplace(rank, AttachDatabase(connection, path, alias)).first->second;
+    } catch (const Error& error) {
+        throw ProcessSqliteRankedStorageError(error);
+    }
+}
+
+std::shared_ptr<Data::Connection> RankedDatabaseProvider::GetConnection() {
+    std::call_once(is_opened_, [this] {
+        const Data::Database empty = engine_ ? Data::OpenReadWriteDatabase(u":memory:")
+                                             : Data::OpenReadOnlyDatabase(u":memory:", vfs_);
+        connection_ = empty.GetConnection();
+    });
+    return connection_;
+}
+
+void RankedDatabaseProvider::Close() {
+    const auto connection = GetConnection();
+    const auto lock = connection->Lock();
+    if (std::exchange(is_closed_, true)) return;
+    connection->Close();
+    if (!engine_) return;
+    for (const auto& [rank, database] : databases_) {
+        const String stream_name = GetRankMetaStreamName(bunch_, rank);
+        engine_->MarkForUpload(stream_name, stream_name);
+    }
+}
+
+}  // namespace VizOdiziv

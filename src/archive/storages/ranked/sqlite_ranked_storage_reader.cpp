@@ -1,0 +1,185 @@
+#include "archive/storages/ranked/sqlite_ranked_storage_reader.h"
+
+#include <algorithm>
+#include <span>
+
+#include "archive/items/property_name_encoder.h"
+#include "archive/places/messages.h"
+#include "archive/storages/ranked/db/command.h"
+#include "archive/storages/ranked/db/sqlite_error.h"
+#include "archive/storages/ranked/schema.h"
+#include "archive/storages/ranked/storage_root.h"
+#include "core/common/checked_cast.h"
+#include "core/common/tracing.h"
+#include "core/file/messages.h"
+
+namespace VizOdiziv {
+namespace {
+
+using Common::Error;
+using Data::Database;
+
+std::set<uint64_t> ReadBunchList(ArchivePlace& place, const Database& main_database,
+                                 uint8_t storage_version) {
+    return storage_version == 1 ? ReadBunchNumbers(main_database)
+                                : ReadChainList(place, kSqliteRankedChainsProperty);
+}
+
+DeletionPlan MakeChains(const std::vector<SessionRecord>& sessions) {
+    DeletionPlan chains;
+    for (const SessionRecord& session : sessions)
+        chains[session.Bunch].insert(session.Uid.BackupTime);
+    return chains;
+}
+
+// Whether a database can't be read because of what lies there, and not just now.
+bool IsDamage(const Error& error) {
+    constexpr int kSqliteCorrupt = 11, kSqliteNotADatabase = 26;
+    const int result = Data::Sqlite::GetSqliteResultCode(Data::Sqlite::FindSqliteError(error));
+    if ((result & 0xFF) == kSqliteCorrupt || (result & 0xFF) == kSqliteNotADatabase) return true;
+    constexpr uint32_t codes[] = {
+        Messages::FileNotFound.code,        Messages::StreamNotFound.code,
+        Messages::FileCorrupted.code,       Messages::StreamSignatureInvalid.code,
+        Messages::StreamHeaderInvalid.code, Messages::CannotSeekFile.code,  // no end mark
+    };
+    return std::ranges::any_of(codes, [&](uint32_t code) { return !!error.FindByCode(code); });
+}
+
+// The times of the backups to which those of one bunch refer. A damaged database has no references,
+// or it would keep other bunches for ever.
+BackupTimes ReadReferences(std::span<const SessionRecord> sessions, const Database& main_database,
+                           BunchProvider& bunches) {
+    BackupTimes references;
+    const auto add = [&](const Database& database, const char* sql, auto... values) {
+        if (!database.TableExists("childrenRefs")) return;
+        const auto command = database.CreateCommand(sql);
+        for (auto row = command->ExecuteQuery(values...); row.IsValid(); row.MoveNext())
+            references.insert(row.GetInt64(0));
+    };
+    add(main_database,
+        "SELECT DISTINCT backupTime FROM {0}.childrenRefs WHERE itemId BETWEEN ? AND ?",
+        sessions.front().ItemId, sessions.back().ItemId);
+    const auto databases = bunches.GetBunch(sessions.front().Bunch).Databases;
+    for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank) {
+        try {
+            add(databases->GetDatabase(rank), "SELECT DISTINCT backupTime FROM {0}.childrenRefs");
+        } catch (const Error& error) {
+            if (!IsDamage(error)) throw;
+            Common::TraceErrorAtLevel3(error);
+        }
+    }
+    return references;
+}
+
+class SqliteRankedStorageReader final : public ItemStorageReader {
+public:
+    SqliteRankedStorageReader(std::shared_ptr<ArchivePlace> place, const Database& main_database,
+                              std::shared_ptr<BunchProvider> bunches, uint8_t storage_version)
+        : place_(std::move(place)),
+          main_database_(main_database),
+          bunches_(std::move(bunches)),
+          archive_version_(ReadArchiveVersion(main_database)),
+          // Bunches of layout 1 have no databases of rank 0.
+          registry_(std::make_shared<ActualChainRegistry>(
+              place_, ReadBunchList(*place_, main_database, storage_version),
+              [rank = storage_version == 1 ? 1 : 0](uint64_t bunch) {
+                  return GetRankMetaStreamName(bunch, rank);
+              })) {}
+
+    std::shared_ptr<ItemReader> OpenRoot(const std::shared_ptr<LinkResolver>& resolver) override {
+        FillPropertyNameEncoding(main_database_, *resolver->GetPropertyNameEncoder());
+        return CreateSqliteRankedStorageRoot(place_, main_database_, bunches_, registry_, resolver,
+                                             archive_version_);
+    }
+
+    bool IsChainMissing(uint64_t chain) override { return registry_->IsMissing(chain); }
+
+    DeletionPlan GroupByChain(const BackupTimes& backups) override {
+        return VizOdiziv::GroupByChain(MakeChains(ReadActualSessions(main_database_, *registry_)),
+                                       backups);
+    }
+
+    DeletionPlan KeepFullyCoveredChains(const DeletionPlan& plan) override;
+
+    std::optional<uint32_t> GetArchiveVersion(const std::shared_ptr<LinkResolver>&) override {
+        return archive_version_;
+    }
+
+private:
+    const std::shared_ptr<ArchivePlace> place_;
+    const Database main_database_;
+    const std::shared_ptr<BunchProvider> bunches_;
+    const std::optional<uint32_t> archive_version_;
+    const std::shared_ptr<ActualChainRegistry> registry_;
+};
+
+// A chain also stays while one that stays refers to it: that would lose items.
+DeletionPlan SqliteRankedStorageReader::KeepFullyCoveredChains(const DeletionPlan& plan) {
+    const std::vector<SessionRecord> sessions = ReadActualSessions(main_database_, *registry_);
+    const DeletionPlan chains = MakeChains(sessions);
+    DeletionPlan covered = VizOdiziv::KeepFullyCoveredChains(chains, plan);
+
+    std::vector<uint64_t> staying;  // those whose references weren't looked at
+    std::multimap<int64_t, uint64_t> covered_by_time;
+    for (const auto& [chain, times] : chains) {
+        if (!covered.contains(chain)) {
+            staying.push_back(chain);
+            continue;
+        }
+        for (const int64_t time : times) covered_by_time.emplace(time, chain);
+    }
+    while (!staying.empty() && !covered.empty()) {
+        const uint64_t chain = staying.back();
+        staying.pop_back();
+        if (chain < covered.begin()->first) continue;  // backups refer to older ones only
+        const auto backups = std::ranges::equal_range(sessions, chain, {}, &SessionRecord::Bunch);
+        for (const int64_t time : ReadReferences(backups, main_database_, *bunches_)) {
+            const auto [first, last] = covered_by_time.equal_range(time);
+            for (auto entry = first; entry != last; ++entry)
+                if (covered.erase(entry->second)) staying.push_back(entry->second);
+            covered_by_time.erase(first, last);
+        }
+    }
+    return covered;
+}
+
+}  // namespace
+
+uint8_t ReadSqliteRankedVersion(ArchivePlace& place) {
+    return place.FindStorageProperty(kSqliteRankedMetaProperty) ? 1
+                                                                : kSqliteRankedVersion.Read(place);
+}
+
+LastChains FindLastBunch(ArchivePlace& place) {
+    return FindLastChain(place, kSqliteRankedVersion.Storage,
+                         [](uint64_t bunch) { return GetRankMetaStreamName(bunch, 0); });
+}
+
+std::optional<uint32_t> ReadArchiveVersion(const Database& main_database) {
+    if (!main_database.TableExists("archiveProperties")) return 2;
+    const auto command = main_database.CreateCommand(
+        "SELECT value FROM {0}.archiveProperties WHERE name='ArchiveVersion'");
+    const auto row = command->ExecuteQuery();
+    if (!row.IsValid()) return {};
+    return row.GetInt32(0);
+}
+
+void FillPropertyNameEncoding(const Database& main_database, PropertyNameEncoder& encoder) {
+    if (!main_database.TableExists("propertyEncoding")) return;
+    std::map<int32_t, std::string> names;
+    const auto command = main_database.CreateCommand("SELECT id, name FROM {0}.propertyEncoding");
+    for (auto row = command->ExecuteQuery(); row.IsValid(); row.MoveNext())
+        if (!names.emplace(row.GetInt32(0), row.GetUtf8String(1)).second)
+            throw Error(Messages::FileCorrupted);
+    // The encoder tells a writer of each.
+    for (const auto& [id, name] : names) encoder.Register(name, Common::CheckedCast<uint16_t>(id));
+}
+
+std::shared_ptr<ItemStorageReader> CreateSqliteRankedStorageReader(
+    std::shared_ptr<ArchivePlace> place, const Database& main_database,
+    std::shared_ptr<BunchProvider> bunches, uint8_t storage_version) {
+    return std::make_shared<SqliteRankedStorageReader>(std::move(place), main_database,
+                                                       std::move(bunches), storage_version);
+}
+
+}  // namespace VizOdiziv

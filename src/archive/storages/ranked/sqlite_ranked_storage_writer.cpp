@@ -1,0 +1,328 @@
+#include "archive/storages/ranked/sqlite_ranked_storage_writer.h"
+
+#include <algorithm>
+#include <atomic>
+#include <limits>
+
+#include "archive/items/messages.h"
+#include "archive/items/property_name_encoder.h"
+#include "archive/items/readers/link_resolver.h"
+#include "archive/places/crypting_place.h"
+#include "archive/places/messages.h"
+#include "archive/places/stream_names.h"
+#include "archive/storages/messages.h"
+#include "archive/storages/ranked/bunches.h"
+#include "archive/storages/ranked/db/command.h"
+#include "archive/storages/ranked/messages.h"
+#include "archive/storages/ranked/root_writer.h"
+#include "archive/storages/ranked/schema.h"
+#include "archive/storages/ranked/sqlite_ranked_storage_reader.h"
+#include "archive/storages/ranked/storage_error.h"
+#include "archive/storages/ranked/vfs_over_place.h"
+#include "core/file/checked_operations.h"
+
+namespace VizOdiziv {
+namespace {
+
+using Common::Error;
+using Common::String;
+using Data::Database;
+
+constexpr uint32_t kDefaultArchiveVersion = 8;
+
+std::set<uint64_t> ReadListedBunches(ArchivePlace& place) {
+    std::set<uint64_t> bunches = ReadChainList(place, kSqliteRankedChainsProperty);
+    std::erase_if(bunches, [&](uint64_t bunch) { return !BunchFileExists(place, bunch); });
+    return bunches;
+}
+
+// What fills the volume of the local copies is told as that.
+auto ChangeCopy(const auto& change) {
+    try {
+        return change();
+    } catch (const Error& error) {
+        throw ProcessSqliteRankedStorageError(error);
+    }
+}
+
+// ---- Opening
+
+// In layout 1 one database serves all bunches; now each has a copy of its own. Without the property
+// the archive has today's layout, so that goes last.
+void CarryOverLayout1(const std::shared_ptr<ArchivePlace>& place, const String& database_name) {
+    std::set<uint64_t> bunches;
+    if (place->DoesExist(database_name)) {
+        FileMirroringEngine engine(place);
+        bunches = ReadBunchNumbers(Data::OpenReadOnlyDatabase(engine.Load(database_name), nullptr));
+        std::erase_if(bunches, [&](uint64_t bunch) {
+            return !place->DoesExist(GetRankMetaStreamName(bunch, kFirstDataRank));
+        });
+        for (const uint64_t bunch : bunches) {
+            engine.Load(database_name);
+            engine.MarkForUpload(database_name, GetRankMetaStreamName(bunch, 0));
+            engine.UploadAll();
+        }
+    }
+    WriteChainList(*place, kSqliteRankedChainsProperty, bunches);
+    kSqliteRankedVersion.Write(*place);
+    place->RemoveStorageProperty(kSqliteRankedMetaProperty);
+}
+
+// The place of the databases 1 to 3, which are encrypted in a protected storage: all or none.
+std::shared_ptr<ArchivePlace> OpenDatabasesPlace(const std::shared_ptr<ArchivePlace>& place,
+                                                 uint32_t mode,
+                                                 const ArchiveOpenParameters& parameters) {
+    const bool is_protected =
+        place->FindStorageProperty(kSqliteRankedEncryptionProperty).has_value();
+    if (!IsArchivePasswordProtected(parameters)) {
+        if (is_protected) throw Error(Messages::PasswordRequired);
+        return place;
+    }
+    if (!is_protected) {
+        if (!IsAppendMode(mode)) return place;
+        if (!ReadListedBunches(*place).empty()) throw Error(Messages::OperationNotSupported);
+        place->SetStorageProperty(kSqliteRankedEncryptionProperty, u"");
+    }
+    const ArchiveProtectionConfiguration& protection = parameters.WriteOptions->ArchiveProtection;
+    return CreateEncryptingArchivePlace(place, protection.Password, protection.Algorithm);
+}
+
+// A local copy of the newest main database, or a new one.
+struct MainDatabaseCopy {
+    explicit MainDatabaseCopy(const std::shared_ptr<ArchivePlace>& place, const LastChains& bunches)
+        : Engine(std::make_shared<FileMirroringEngine>(place)),
+          StreamName(
+              GetRankMetaStreamName(bunches.Last.value_or(bunches.Highest.value_or(0) + 1), 0)),
+          Opened(ChangeCopy([&] {
+              const Database database = Data::OpenReadWriteDatabase(Engine->Load(StreamName));
+              CreateBunchesTables(database);
+              CreateMainItemTables(database);
+              return database;
+          })) {}
+
+    const std::shared_ptr<FileMirroringEngine> Engine;
+    const String StreamName;
+    const Database Opened;
+};
+
+// ---- Names of properties
+
+std::map<uint16_t, std::string> ListPropertyNames(PropertyNameEncoder& encoder) {
+    struct Listener final : PropertyNameEncodingCallback {
+        void OnPropertyRegistered(const std::string& name, uint16_t id) override {
+            Names[id] = name;
+        }
+        std::map<uint16_t, std::string> Names;
+    };
+    const auto listener = std::make_shared<Listener>();
+    const auto registration = encoder.AddCallback(listener);
+    return std::move(listener->Names);
+}
+
+void StorePropertyNames(const Database& main_database, PropertyNameEncoder& encoder) {
+    Data::TransactionScope transaction(main_database.GetConnection());
+    const auto command =
+        main_database.CreateCommand("INSERT OR IGNORE INTO {0}.propertyEncoding VALUES (?,?)");
+    for (const auto& [id, name] : ListPropertyNames(encoder))
+        command->ExecuteNonQuery(uint32_t{id}, name);
+    transaction.Commit();
+}
+
+// ---- Writing
+
+class SqliteRankedStorageWriter final : public ItemStorageWriter {
+public:
+    SqliteRankedStorageWriter(std::shared_ptr<ArchivePlace> place, uint32_t mode,
+                              const LastChains& last_bunches, const MainDatabaseCopy& main_database,
+                              std::shared_ptr<BunchProvider> bunches,
+                              std::shared_ptr<FileMirroringEngine> engine)
+        : place_(std::move(place)),
+          mode_(mode),
+          last_bunches_(last_bunches),
+          main_copy_(main_database),
+          main_database_(main_copy_.Opened),
+          bunches_(std::move(bunches)),
+          engine_(std::move(engine)),
+          was_deletion_cut_(place_->GetDeletionCoordinator()->IsMetadataUpdateRequired()) {}
+
+    std::optional<uint64_t> SetCoordinator(
+        const std::shared_ptr<ItemStorageCoordinator>& coordinator) override {
+        coordinator_ = coordinator;
+        return last_bunches_.Highest;
+    }
+
+    std::shared_ptr<ItemWriter> OpenRoot(const PropertyTree& options,
+                                         const std::shared_ptr<LinkResolver>& resolver) override;
+    void DeleteBackups(const DeletionPlan& plan,
+                       const std::shared_ptr<PropertyNameEncoder>&) override;
+    void Save() override;
+    bool Close(bool) override;
+
+private:
+    void CheckStreams(uint64_t bunch);
+    bool HasBlobBytes(uint64_t bunch, uint32_t blob_rank);
+    void EmptyStreams(uint64_t bunch);
+    void PrepareBunch(uint64_t bunch, const PropertyTree& options,
+                      const std::shared_ptr<PropertyNameEncoder>& encoder);
+    std::vector<uint64_t> FindOrphans();
+
+    const std::shared_ptr<ArchivePlace> place_;
+    const uint32_t mode_;
+    const LastChains last_bunches_;
+    const MainDatabaseCopy main_copy_;
+    const Database& main_database_;
+    const std::shared_ptr<BunchProvider> bunches_;
+    const std::shared_ptr<FileMirroringEngine> engine_;  // for the databases 1 to 3
+    const bool was_deletion_cut_;
+    std::shared_ptr<ItemStorageCoordinator> coordinator_;
+    std::atomic<uint64_t> written_bunch_ = 0;  // 0 before the first root
+    uint32_t archive_version_ = 0;
+    std::shared_ptr<PropertyNameEncoder> encoder_;
+};
+
+std::shared_ptr<ItemWriter> SqliteRankedStorageWriter::OpenRoot(
+    const PropertyTree& options, const std::shared_ptr<LinkResolver>& resolver) {
+    if (!IsAppendMode(mode_)) throw Error(Messages::OperationNotSupported);
+    Common::CheckExpression(coordinator_ != nullptr, "StoragesCoordinator");
+    const uint64_t bunch = coordinator_->GetSequenceNumber();
+    if (written_bunch_ == 0) {
+        if (last_bunches_.Last != last_bunches_.Highest && last_bunches_.Highest == bunch)
+            throw Error(Messages::FullBackupRequired);
+        const bool is_there = BunchFileExists(*place_, bunch);
+        if (is_there) CheckStreams(bunch);
+        written_bunch_ = bunch;
+        try {
+            if (!is_there) EmptyStreams(bunch);
+            ChangeCopy([&] { PrepareBunch(bunch, options, resolver->GetPropertyNameEncoder()); });
+        } catch (...) {
+            written_bunch_ = 0;
+            throw;
+        }
+    }
+    return CreateSqliteRankedRootWriter(bunches_->GetWritableBunch(bunch), main_database_, bunch,
+                                        resolver, archive_version_);
+}
+
+// A stream that is lost would be made anew, and the next backup's bytes would come back as those of
+// the earlier ones.
+void SqliteRankedStorageWriter::CheckStreams(uint64_t bunch) {
+    for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank)
+        if (!place_->DoesExist(GetRankMetaStreamName(bunch, rank)))
+            throw Error(Messages::FullBackupRequired);
+    for (const uint32_t rank : GetBlobRanks(main_database_, bunch))
+        if (!place_->DoesExist(GetBunchStreamName(bunch, GetRankBlobStreamName(rank))) &&
+            HasBlobBytes(bunch, rank))
+            throw Error(Messages::FullBackupRequired);
+}
+
+bool SqliteRankedStorageWriter::HasBlobBytes(uint64_t bunch, uint32_t blob_rank) {
+    const auto databases = bunches_->GetBunch(bunch).Databases;
+    const auto has_bytes = [&](uint32_t database_rank, uint64_t first_item, uint64_t last_item) {
+        return databases->GetDatabase(database_rank)
+            .CreateCommand(
+                "SELECT 1 FROM {0}.blobs WHERE rank=? AND size>0 AND itemId BETWEEN ? AND ?")
+            ->ExecuteQuery(blob_rank, first_item, last_item)
+            .IsValid();
+    };
+    for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank)
+        if (has_bytes(rank, 0, std::numeric_limits<int64_t>::max())) return true;
+    return std::ranges::any_of(ReadSessions(main_database_), [&](const SessionRecord& session) {
+        return session.Bunch == bunch && has_bytes(0, session.ItemId, session.ItemId);
+    });
+}
+
+// A deletion that broke off may have left them, and deleted items would show in the new backup.
+void SqliteRankedStorageWriter::EmptyStreams(uint64_t bunch) {
+    for (uint32_t rank = 0; rank <= kLastDataRank; ++rank)
+        for (const String& name : {GetRankMetaStreamName(bunch, rank),
+                                   GetBunchStreamName(bunch, GetRankBlobStreamName(rank))})
+            if (place_->DoesExist(name))
+                Common::CheckedFlush(*place_->OpenForWrite(name, STREAM_OLD_FORMAT));
+}
+
+void SqliteRankedStorageWriter::PrepareBunch(uint64_t bunch, const PropertyTree& options,
+                                             const std::shared_ptr<PropertyNameEncoder>& encoder) {
+    archive_version_ = FindTreeProperty<uint32_t>(options, "DesiredArchiveVersion")
+                           .value_or(kDefaultArchiveVersion);
+    // Names are stored as they have been so far.
+    if (main_database_.TableExists("attributes"))
+        archive_version_ = ReadArchiveVersion(main_database_).value_or(2);
+    CreateMainArchiveTables(main_database_, archive_version_);
+    if (HasEncodedPropertyNames(archive_version_)) {
+        FillPropertyNameEncoding(main_database_, *encoder);
+        encoder_ = encoder;
+    }
+    if (!BunchFileExists(*place_, bunch)) DeleteBunchRecords(main_database_, {bunch});
+    InsertBunch(main_database_, bunch);
+    CreateBunchRankTables(*bunches_->GetWritableBunch(bunch).Databases, archive_version_);
+}
+
+void SqliteRankedStorageWriter::DeleteBackups(const DeletionPlan& plan,
+                                              const std::shared_ptr<PropertyNameEncoder>&) {
+    // The backup that is being written would be committed into nothing.
+    if (written_bunch_ != 0 && plan.contains(written_bunch_))
+        throw Error(Messages::BackupsHaveDependents);
+    std::vector<uint64_t> deleted;
+    for (const uint64_t bunch : ReadBunchNumbers(main_database_))
+        if (plan.contains(bunch)) deleted.push_back(bunch);
+    for (const uint64_t bunch : deleted) bunches_->ReleaseWritableBunch(bunch);
+    DeleteBunches(*place_, main_database_, deleted);
+}
+
+// The bunches that are listed, though their databases of rank 0 are gone.
+std::vector<uint64_t> SqliteRankedStorageWriter::FindOrphans() {
+    std::vector<uint64_t> orphans;
+    for (const uint64_t bunch : ReadBunchNumbers(main_database_))
+        if (bunch != written_bunch_ && !BunchFileExists(*place_, bunch)) orphans.push_back(bunch);
+    return orphans;
+}
+
+void SqliteRankedStorageWriter::Save() {
+    if (IsAppendMode(mode_)) {
+        bunches_->ReleaseAllWritableBunches();
+        engine_->UploadAll();
+    }
+    if (was_deletion_cut_) DeleteBunches(*place_, main_database_, FindOrphans());
+}
+
+bool SqliteRankedStorageWriter::Close(bool) {
+    ChangeCopy([&] { DeleteBunchRecords(main_database_, FindOrphans()); });
+
+    // One that failed its check, perhaps because of the network, is unknown to the main database.
+    std::set<uint64_t> bunches = ReadListedBunches(*place_);
+    bunches.merge(ReadBunchNumbers(main_database_));
+    WriteChainList(*place_, kSqliteRankedChainsProperty, bunches);
+    kSqliteRankedVersion.Write(*place_);
+
+    if (written_bunch_ == 0) return false;
+    if (encoder_) ChangeCopy([&] { StorePropertyNames(main_database_, *encoder_); });
+    main_database_.GetConnection()->Close();
+    main_copy_.Engine->MarkForUpload(main_copy_.StreamName,
+                                     GetRankMetaStreamName(written_bunch_, 0));
+    main_copy_.Engine->UploadAll();
+    return true;
+}
+
+}  // namespace
+
+ItemStorage OpenSqliteRankedStorageForModifying(const std::shared_ptr<ArchivePlace>& place,
+                                                uint32_t mode,
+                                                const ArchiveOpenParameters& parameters) {
+    if (const auto name = place->FindStorageProperty(kSqliteRankedMetaProperty))
+        CarryOverLayout1(place, *name);
+    const auto databases_place = OpenDatabasesPlace(place, mode, parameters);
+    const LastChains last_bunches = FindLastBunch(*place);
+    const MainDatabaseCopy main_copy(place, last_bunches);
+    const auto engine = std::make_shared<FileMirroringEngine>(databases_place);
+    const auto bunches = std::make_shared<BunchProvider>(place, CreateVfsOverPlace(databases_place),
+                                                         main_copy.Opened, engine);
+    ItemStorage storage;
+    storage.Name = kSqliteRankedVersion.Storage;
+    storage.Reader = CreateSqliteRankedStorageReader(place, main_copy.Opened, bunches,
+                                                     kSqliteRankedVersion.Current);
+    storage.Writer = std::make_shared<SqliteRankedStorageWriter>(place, mode, last_bunches,
+                                                                 main_copy, bunches, engine);
+    return storage;
+}
+
+}  // namespace VizOdiziv

@@ -1,0 +1,99 @@
+#include "archive/storages/ranked/storage_root.h"
+
+#include "archive/storages/common_storage.h"
+#include "archive/storages/ranked/item_reader.h"
+#include "io/enumerators.h"
+
+namespace VizOdiziv {
+namespace {
+
+class SqliteRankedStorageRoot final : public ItemReader,
+                                      public std::enable_shared_from_this<SqliteRankedStorageRoot> {
+public:
+    SqliteRankedStorageRoot(std::shared_ptr<ArchivePlace> place,
+                            const Data::Database& main_database,
+                            std::shared_ptr<BunchProvider> bunches,
+                            std::shared_ptr<ActualChainRegistry> registry,
+                            std::shared_ptr<LinkResolver> resolver,
+                            std::optional<uint32_t> archive_version)
+        : place_(std::move(place)),
+          main_database_(main_database),
+          bunches_(std::move(bunches)),
+          registry_(std::move(registry)),
+          resolver_(std::move(resolver)),
+          archive_version_(archive_version) {}
+
+    std::shared_ptr<ItemReader> GetChild(const ItemUid& name) const override {
+        for (const SessionRecord& session : ReadSessions(main_database_))
+            if (session.Uid.FullPath == name.FullPath &&
+                (name.BackupTime == 0 || name.BackupTime == session.Uid.BackupTime) &&
+                registry_->IsActual(session.Bunch))
+                return OpenSession(session);
+        return nullptr;
+    }
+
+    std::unique_ptr<ItemReaderEnumerator> GetChildren() const override {
+        return MakeTransformingEnumerator(
+            MakeContainerEnumerator(ReadActualSessions(main_database_, *registry_)),
+            [root = shared_from_this()](const SessionRecord& session) {
+                return root->OpenSession(session);
+            });
+    }
+
+    uint32_t GetRank() const override { return 0; }
+    ItemUid GetUid() const override { return {}; }
+
+private:
+    std::shared_ptr<ItemReader> OpenSession(const SessionRecord& session) const {
+        return CreateSessionItemReaderCommonWrapper(
+            CreateSqliteHierarchicalItemReader(GetItems(session.Bunch), session.ItemId,
+                                               session.Rank, session.Uid),
+            session.Bunch, *place_);
+    }
+
+    // The backups of a bunch share its statements, as long as the provider keeps its databases.
+    std::shared_ptr<BunchItems> GetItems(uint64_t bunch) const {
+        const std::lock_guard guard(mutex_);
+        const BunchAccess access = bunches_->GetBunch(bunch);
+        const OpenBunch* const known = open_bunches_.Find(bunch);
+        if (known && known->databases == access.Databases) return known->items;
+        auto items = std::make_shared<BunchItems>(access, resolver_, archive_version_);
+        open_bunches_.Put(bunch, {access.Databases, items});
+        return items;
+    }
+
+    struct OpenBunch {
+        std::shared_ptr<RankedDatabaseProvider> databases;
+        std::shared_ptr<BunchItems> items;
+    };
+
+    const std::shared_ptr<ArchivePlace> place_;
+    const Data::Database main_database_;
+    const std::shared_ptr<BunchProvider> bunches_;
+    const std::shared_ptr<ActualChainRegistry> registry_;
+    const std::shared_ptr<LinkResolver> resolver_;
+    const std::optional<uint32_t> archive_version_;
+    mutable std::mutex mutex_;
+    mutable GenericCache<uint64_t, OpenBunch> open_bunches_{3};
+};
+
+}  // namespace
+
+std::vector<SessionRecord> ReadActualSessions(const Data::Database& main_database,
+                                              ActualChainRegistry& registry) {
+    std::vector<SessionRecord> sessions = ReadSessions(main_database);
+    std::erase_if(sessions,
+                  [&](const SessionRecord& session) { return !registry.IsActual(session.Bunch); });
+    return sessions;
+}
+
+std::shared_ptr<ItemReader> CreateSqliteRankedStorageRoot(
+    std::shared_ptr<ArchivePlace> place, const Data::Database& main_database,
+    std::shared_ptr<BunchProvider> bunches, std::shared_ptr<ActualChainRegistry> registry,
+    std::shared_ptr<LinkResolver> resolver, std::optional<uint32_t> archive_version) {
+    return std::make_shared<SqliteRankedStorageRoot>(std::move(place), main_database,
+                                                     std::move(bunches), std::move(registry),
+                                                     std::move(resolver), archive_version);
+}
+
+}  // namespace VizOdiziv

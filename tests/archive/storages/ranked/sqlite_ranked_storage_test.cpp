@@ -1,0 +1,527 @@
+#include "archive/storages/ranked/sqlite_ranked_storage.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <future>
+#include <random>
+
+#include "archive/places/stream_names.h"
+#include "archive/storages/ranked/ranked_database_provider.h"
+#include "core/process/command.h"
+#include "support/document.h"
+#include "support/memory_place.h"
+#include "support/place_backup.h"
+#include "support/storage_session.h"
+#include "support/temporary_folder.h"
+#include "support/thrown_error.h"
+
+namespace VizOdiziv {
+namespace {
+
+namespace fs = std::filesystem;
+using Common::Error;
+using Common::String;
+
+constexpr uint32_t kFullBackupRequired = 0x165001C;
+
+ArchiveOpenParameters WithPassword(const String& password) {
+    ArchiveOpenParameters parameters;
+    parameters.ReadOptions.emplace().Password = password;
+    parameters.WriteOptions.emplace().ArchiveProtection = {true, password, 3};
+    return parameters;
+}
+
+class SqliteRankedStorage : public testing::Test {
+protected:
+    SqliteRankedStorage() { setenv("APP_TEMP_DIR", folder_.Path().c_str(), 1); }
+    ~SqliteRankedStorage() override { unsetenv("APP_TEMP_DIR"); }
+
+    std::shared_ptr<ArchivePlace> Open(uint32_t mode) { return OpenMemoryPlace(streams_, mode); }
+
+    Error Backup(int64_t time, uint32_t mode = MODE_APPEND,
+                 const ArchiveOpenParameters& parameters = {}, const PropertyTree& options = {}) {
+        return ThrownError([&] {
+            StorageSession session(Open(mode), mode, parameters);
+            session.Write(MakeBackup(time), options);
+            session.Commit();
+        });
+    }
+
+    std::string Describe(const ArchiveOpenParameters& parameters = {}) {
+        return StorageSession(Open(MODE_READ), MODE_READ, parameters).Describe();
+    }
+
+    // As a deletion does that breaks off there.
+    void LoseStream(const String& name) { Open(MODE_MODIFY)->Delete(name); }
+
+    std::vector<String> GetDatabases() {
+        const auto place = Open(MODE_READ);
+        std::vector<String> names;
+        for (uint64_t bunch = 1; bunch < 20; ++bunch)
+            for (uint32_t rank = 0; rank < 4; ++rank)
+                if (place->DoesExist(GetRankMetaStreamName(bunch, rank)))
+                    names.push_back(GetRankMetaStreamName(bunch, rank));
+        return names;
+    }
+
+    // What sqlite3 prints of a stored database.
+    std::string Query(const String& database, const std::string& sql) {
+        const fs::path file = folder_.Path() / "database";
+        std::ofstream(file) << ReadStream(*Open(MODE_READ), database);
+        std::string output;
+        Common::RunCommandCaptureOutput(output,
+                                        "sqlite3 " + file.string() + " \"" + sql + "\" 2>&1");
+        return output;
+    }
+
+    const TemporaryFolder folder_;
+    std::shared_ptr<MemoryStreams> streams_ = std::make_shared<MemoryStreams>();
+};
+
+// Makes backups of a tree that changes. Some items of a new backup refer to those of earlier ones.
+class RandomBackups {
+public:
+    explicit RandomBackups(unsigned seed) : random_(seed) {}
+
+    size_t Pick(size_t count) { return random_() % count; }
+
+    TreeItem Make(const std::vector<TreeItem>& earlier) {
+        time_ += 1 + Pick(1000);
+        TreeItem backup = MakeItem(3);
+        backup.Uid = SessionUid(time_);
+        if (!earlier.empty()) {
+            const TreeItem& other = earlier[Pick(earlier.size())];
+            AddReferences(other, kSessionItemName, backup);
+        }
+        return backup;
+    }
+
+private:
+    TreeItem MakeItem(int depth) {
+        constexpr uint32_t ranks[] = {0, 1, 2, 3, 7, 256};
+        TreeItem item{.Rank = ranks[Pick(6)]};
+        for (size_t i = Pick(4); i > 0; --i) {
+            PropertyTree& properties = item.Properties[ranks[Pick(6)]];
+            for (size_t j = 1 + Pick(12); j > 0; --j)
+                properties["Property" + std::to_string(Pick(40))] = MakeValue();
+        }
+        for (size_t i = Pick(3); i > 0; --i) {
+            std::string bytes(Pick(3) * Pick(2000), '\0');
+            for (char& byte : bytes) byte = static_cast<char>(random_());
+            item.Blobs.push_back(
+                {{static_cast<uint8_t>(i), ranks[Pick(6)]}, ToBuffer(bytes.data(), bytes.size())});
+        }
+        for (size_t i = depth > 0 ? Pick(8) : 0; i > 0; --i) {
+            item.Children.push_back(MakeItem(depth - 1));
+            constexpr const char16_t* endings[] = {u"", u"/\\", u".txt", u"\u4E16\u754C"};
+            item.Children.back().Uid = {Common::ToUtf16String(++item_count_) + endings[Pick(4)],
+                                        static_cast<uint32_t>(Pick(3)), time_};
+        }
+        return item;
+    }
+
+    PropertyValueType MakeValue() {
+        switch (Pick(4)) {
+            case 0:
+                return uint64_t{random_()} << Pick(33);
+            case 1:
+                return String(Pick(20), u'\u00DF');
+            case 2:
+                return Pick(2) == 0;
+            default:
+                return std::vector<uint8_t>(Pick(20), 0);
+        }
+    }
+
+    // References are no targets, but may stand below one.
+    void AddReferences(const TreeItem& folder, const String& path, TreeItem& item) {
+        for (const TreeItem& other : folder.Children) {
+            if (other.IsReference || Pick(3) == 0) continue;
+            const String other_path = PathBuilder(path).GetChildPath(other.Uid.FullPath);
+            if (Pick(2) == 0) {
+                AddReferences(other, other_path, item);
+            } else {
+                ItemUid uid = other.Uid;
+                uid.FullPath = other_path;
+                item.Children.push_back({.Uid = uid, .IsReference = true});
+            }
+        }
+    }
+
+    std::mt19937 random_;
+    int64_t time_ = -2000;
+    int item_count_ = 0;
+};
+
+// ---- Against a model
+
+struct StoredBackup {
+    uint64_t Chain;
+    TreeItem Item;
+};
+
+void AddReferencedTimes(const TreeItem& item, BackupTimes& times) {
+    for (const TreeItem& child : item.Children) {
+        if (child.IsReference) times.insert(child.Uid.BackupTime);
+        AddReferencedTimes(child, times);
+    }
+}
+
+// Whole chains, and none to which one that stays refers.
+BackupTimes FindDeletable(const std::vector<StoredBackup>& backups, const BackupTimes& asked) {
+    std::set<uint64_t> staying;
+    for (const auto& [chain, item] : backups)
+        if (!asked.contains(item.Uid.BackupTime)) staying.insert(chain);
+    for (size_t count = 0; std::exchange(count, staying.size()) != staying.size();) {
+        BackupTimes referenced;
+        for (const auto& [chain, item] : backups)
+            if (staying.contains(chain)) AddReferencedTimes(item, referenced);
+        for (const auto& [chain, item] : backups)
+            if (referenced.contains(item.Uid.BackupTime)) staying.insert(chain);
+    }
+    BackupTimes deletable;
+    for (const auto& [chain, item] : backups)
+        if (!staying.contains(chain)) deletable.insert(item.Uid.BackupTime);
+    return deletable;
+}
+
+TEST_F(SqliteRankedStorage, ShowsWhatWasWrittenAndNotDeleted) {
+    // With STORAGE_TEST_SEEDS=1000 it takes minutes.
+    const char* const seeds = getenv("STORAGE_TEST_SEEDS");
+    for (int seed = 0; seed < (seeds ? std::stoi(seeds) : 2); ++seed) {
+        SCOPED_TRACE(seed);
+        streams_ = std::make_shared<MemoryStreams>();
+        RandomBackups random(seed);
+        std::vector<StoredBackup> backups;
+        const auto get_items = [&] {
+            std::vector<TreeItem> items;
+            for (const StoredBackup& backup : backups) items.push_back(backup.Item);
+            return items;
+        };
+        for (int step = 0; step < 12; ++step) {
+            if (random.Pick(4) == 0) {
+                BackupTimes asked;
+                for (const StoredBackup& backup : backups)
+                    if (random.Pick(4) != 0) asked.insert(backup.Item.Uid.BackupTime);
+                const BackupTimes expected = FindDeletable(backups, asked);
+                StorageSession session(Open(MODE_MODIFY), MODE_MODIFY);
+                ASSERT_EQ(session.Delete(asked), expected);
+                session.Commit();
+                std::erase_if(backups, [&](const StoredBackup& backup) {
+                    return expected.contains(backup.Item.Uid.BackupTime);
+                });
+            } else {
+                constexpr uint32_t modes[] = {MODE_APPEND, MODE_APPEND_CHANGES, MODE_APPEND_NEW};
+                const uint32_t mode = modes[random.Pick(3)];
+                const uint64_t newest = backups.empty() ? 0 : backups.back().Chain;
+                const TreeItem item = random.Make(get_items());
+                StorageSession session(Open(mode), mode);
+                session.Write(item);
+                if (random.Pick(5) == 0) continue;  // given up
+                session.Commit();
+                const bool is_new = newest == 0 || mode == MODE_APPEND_NEW;
+                backups.push_back({newest + is_new, item});
+            }
+            ASSERT_EQ(Describe(), DescribeBackups(get_items()));
+        }
+        for (const String& name : GetDatabases())
+            EXPECT_EQ(Query(name, "PRAGMA integrity_check; PRAGMA foreign_key_check"), "ok\n");
+    }
+}
+
+// ---- Streams that are lost or damaged
+
+TEST_F(SqliteRankedStorage, AddsNothingToABunchThatLacksAStream) {
+    for (const String name : {u"bunch_1_rank_1_meta.sqlite", u"bunch_1_rank_3_meta.sqlite",
+                              u"bunch_1_rank_1_blob", u"bunch_1_rank_2_blob"}) {
+        SCOPED_TRACE(Common::Utf8FromUtf16(name));
+        streams_ = std::make_shared<MemoryStreams>();
+        ASSERT_FALSE(Backup(1));
+        LoseStream(name);
+        EXPECT_EQ(Backup(2).GetCode(), kFullBackupRequired);
+        ASSERT_FALSE(Backup(3, MODE_APPEND_NEW));
+        ASSERT_FALSE(Backup(4));
+        EXPECT_EQ(GetDatabases().back(), u"bunch_2_rank_3_meta.sqlite");
+    }
+}
+
+TEST_F(SqliteRankedStorage, NeedsNoStreamOfEmptyBlobs) {
+    TreeItem backup{.Uid = SessionUid(1), .Blobs = {{{1, 5}, CreateEmptyBuffer()}}};
+    {
+        StorageSession session(Open(MODE_APPEND), MODE_APPEND);
+        session.Write(backup);
+        session.Commit();
+    }
+    if (Open(MODE_READ)->DoesExist(u"bunch_1_rank_5_blob")) LoseStream(u"bunch_1_rank_5_blob");
+    EXPECT_FALSE(Backup(2));
+}
+
+TEST_F(SqliteRankedStorage, KeepsAChainThatFailsItsCheckOnce) {
+    for (const int64_t time : {1, 2, 3}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
+    String file;
+    for (const String& name : streams_->GetNames())
+        if (name.find(u"bunch_3_rank_0") != name.npos) file = name;
+    const std::string bytes = streams_->Load(file);
+    streams_->Store(file, bytes.substr(0, bytes.size() / 2));
+
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 2}));
+    EXPECT_EQ(Backup(4).GetCode(), kFullBackupRequired);
+    {
+        StorageSession session(Open(MODE_MODIFY), MODE_MODIFY);
+        EXPECT_EQ(session.Delete({1}), BackupTimes{1});
+        session.Commit();
+    }
+    streams_->Store(file, bytes);
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2, 3}));
+}
+
+TEST_F(SqliteRankedStorage, NumbersANewChainBehindADamagedOne) {
+    ASSERT_FALSE(Backup(1));
+    for (const String& name : streams_->GetNames())
+        if (name.find(u"bunch_1_rank_0") != name.npos) streams_->Store(name, "damaged");
+    EXPECT_EQ(Backup(2).GetCode(), kFullBackupRequired);
+    ASSERT_FALSE(Backup(3, MODE_APPEND_NEW));
+    ASSERT_FALSE(Backup(4));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{3, 4}));
+    EXPECT_EQ(GetDatabases().back(), u"bunch_2_rank_3_meta.sqlite");
+}
+
+// ---- Deletions
+
+TEST_F(SqliteRankedStorage, TakesNothingOverFromAChainWhoseDeletionBrokeOff) {
+    for (const int64_t time : {1, 2, 3}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
+    LoseStream(u"bunch_3_rank_0_meta.sqlite");
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 2}));
+    ASSERT_FALSE(Backup(4, MODE_APPEND_NEW));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 2, 4}));
+
+    // What is left of an older one goes with the next backup.
+    LoseStream(u"bunch_2_rank_0_meta.sqlite");
+    ASSERT_FALSE(Backup(5));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 4, 5}));
+    const auto place = Open(MODE_READ);
+    for (const String name : {u"bunch_2_rank_1_meta.sqlite", u"bunch_2_rank_2_blob"})
+        EXPECT_FALSE(place->DoesExist(name));
+}
+
+TEST_F(SqliteRankedStorage, KeepsTheChainThatIsBeingWritten) {
+    ASSERT_FALSE(Backup(1));
+    ASSERT_FALSE(Backup(2, MODE_APPEND_NEW));
+    StorageSession session(Open(MODE_APPEND), MODE_APPEND);
+    session.Write(MakeBackup(3));
+    const auto remove = [&](const DeletionPlan& plan) {
+        return ThrownError([&] { session.GetStorage().Writer->DeleteBackups(plan, nullptr); });
+    };
+    EXPECT_EQ(remove({{1, {1}}, {2, {2}}}).GetCode(), 0x1650016u);
+    EXPECT_EQ(session.GetResolver()->GetRoot()->GetChild(SessionUid(1))->GetUid(), SessionUid(1));
+    EXPECT_FALSE(remove({{1, {1}}, {7, {7}}}));
+    session.Write(MakeBackup(4));
+    session.Commit();
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2, 3, 4}));
+}
+
+// ---- Versions and protection
+
+TEST_F(SqliteRankedStorage, StoresNamesAsTheArchiveBegan) {
+    const auto get_options = [](uint64_t version) {
+        return PropertyTree{{"DesiredArchiveVersion", version}};
+    };
+    for (const uint64_t version : {2, 3}) {
+        streams_ = std::make_shared<MemoryStreams>();
+        ASSERT_FALSE(Backup(1, MODE_APPEND, {}, get_options(version)));
+        ASSERT_FALSE(Backup(2, MODE_APPEND, {}, get_options(5 - version)));
+        ASSERT_FALSE(Backup(3, MODE_APPEND_NEW));
+        EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 2, 3}));
+        EXPECT_EQ(Query(u"bunch_2_rank_0_meta.sqlite",
+                        "SELECT count(*) FROM sqlite_master WHERE name='propertyEncoding'"),
+                  version == 2 ? "0\n" : "1\n");
+    }
+    EXPECT_EQ(Backup(4, MODE_APPEND, {}, get_options(uint64_t{1} << 32)).GetCode(), 0x15D0034u);
+}
+
+TEST_F(SqliteRankedStorage, GoesOnWithTheNumbersOfStoredNames) {
+    ASSERT_FALSE(Backup(1));
+    {
+        StorageSession session(Open(MODE_APPEND), MODE_APPEND);
+        const auto new_encoder =
+            std::make_shared<LinkResolver>(std::make_shared<ItemByUidFinder>());
+        const auto root = session.GetStorage().Writer->OpenRoot({}, new_encoder);
+        WriteItem(*root->CreateChild(0, SessionUid(2)), MakeBackup(2));
+        root->Close();
+        session.Commit();
+    }
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 2}));
+}
+
+TEST_F(SqliteRankedStorage, EncryptsAllBunchesOrNone) {
+    const ArchiveOpenParameters with_password = WithPassword(u"secret");
+    ASSERT_FALSE(Backup(1, MODE_APPEND, with_password));
+    LoseStream(u"bunch_1_rank_0_meta.sqlite");  // empty streams can be read, too
+    ASSERT_FALSE(Backup(2, MODE_APPEND, with_password));
+    EXPECT_EQ(Describe(with_password), DescribeBackups(BackupTimes{2}));
+    EXPECT_EQ(ReadStream(*Open(MODE_READ), u"bunch_1_rank_1_meta.sqlite").find("file"),
+              std::string::npos);
+    EXPECT_EQ(Backup(3).GetCode(), 0x15E001Fu);
+
+    streams_ = std::make_shared<MemoryStreams>();
+    ASSERT_FALSE(Backup(1));
+    ASSERT_FALSE(Backup(2, MODE_APPEND_NEW));
+    EXPECT_EQ(Backup(3, MODE_APPEND_NEW, with_password).GetCode(), 0x15D0016u);
+    {
+        StorageSession session(Open(MODE_MODIFY), MODE_MODIFY, with_password);
+        EXPECT_EQ(session.Delete({1}), BackupTimes{1});
+        session.Commit();
+    }
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2}));
+}
+
+// One database serves all bunches, and a property has its name.
+class SqliteRankedStorageLayout1 : public SqliteRankedStorage {
+protected:
+    void MakeArchive(uint64_t archive_version) {
+        const PropertyTree options{{"DesiredArchiveVersion", archive_version}};
+        ASSERT_FALSE(Backup(1, MODE_APPEND, {}, options));
+        ASSERT_FALSE(Backup(2, MODE_APPEND_NEW));
+        const auto place = Open(MODE_MODIFY);
+        const std::string database = ReadStream(*place, u"bunch_2_rank_0_meta.sqlite");
+        WriteStream(*place->OpenForWrite(u"metadata.sqlite", STREAM_OLD_FORMAT), database);
+        place->Delete(u"bunch_1_rank_0_meta.sqlite");
+        place->Delete(u"bunch_2_rank_0_meta.sqlite");
+        place->RemoveStorageProperty(u"SqliteRanked.chains");
+        place->RemoveStorageProperty(u"SqliteRanked.version");
+        place->SetStorageProperty(u"SqliteRanked.meta", u"metadata.sqlite");
+        CommitBackup(*place);
+    }
+};
+
+TEST_F(SqliteRankedStorageLayout1, IsReadAndCarriedOver) {
+    for (const uint64_t archive_version : {2, 8})
+        for (const uint32_t mode : {MODE_APPEND, MODE_APPEND_NEW, MODE_MODIFY}) {
+            SCOPED_TRACE(testing::Message() << archive_version << " " << mode);
+            streams_ = std::make_shared<MemoryStreams>();
+            MakeArchive(archive_version);
+            EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 2}));
+            if (mode == MODE_MODIFY) {
+                StorageSession session(Open(mode), mode);
+                EXPECT_EQ(session.Delete({2}), BackupTimes{2});
+                session.Commit();
+                EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1}));
+            } else {
+                ASSERT_FALSE(Backup(3, mode));
+                EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 2, 3}));
+            }
+            EXPECT_FALSE(Open(MODE_READ)->FindStorageProperty(u"SqliteRanked.meta"));
+            EXPECT_EQ(Open(MODE_READ)->FindStorageProperty(u"SqliteRanked.version"), u"2");
+        }
+}
+
+TEST_F(SqliteRankedStorageLayout1, HidesABunchThatIsGone) {
+    MakeArchive(8);
+    LoseStream(u"bunch_2_rank_1_meta.sqlite");
+    ASSERT_FALSE(Backup(3, MODE_APPEND_NEW));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 3}));
+}
+
+TEST_F(SqliteRankedStorageLayout1, LeadsToNoOtherFile) {
+    struct PlaceWithAnyStream final : ArchivePlaceDelegate {
+        using ArchivePlaceDelegate::ArchivePlaceDelegate;
+        bool DoesExist(const String&) override { return true; }
+    };
+    const auto place = std::make_shared<PlaceWithAnyStream>(Open(MODE_MODIFY));
+    for (const String name : {u"../site", u"a/b", u"..", u"file:%2Fetc%2Fpasswd?vfs=unix"}) {
+        SCOPED_TRACE(Common::Utf8FromUtf16(name));
+        place->SetStorageProperty(u"SqliteRanked.meta", name);
+        for (const uint32_t mode : {MODE_READ, MODE_APPEND, MODE_MODIFY})
+            EXPECT_TRUE(ThrownError([&] { OpenSqliteRankedStorage(place, mode, {}); })) << mode;
+    }
+}
+
+// ---- The document
+
+TEST_F(SqliteRankedStorage, IsReadAsTheDocumentSays) {
+    ASSERT_FALSE(Backup(1));
+    TreeItem backup = MakeBackup(2);
+    backup.Children.push_back({.Uid = {u"Session/file", 0, 1}, .IsReference = true});
+    {
+        StorageSession session(Open(MODE_APPEND_NEW), MODE_APPEND_NEW);
+        session.Write(backup);
+        session.Commit();
+    }
+    const fs::path streams = folder_.Path() / "streams", program = folder_.Path() / "program";
+    fs::create_directory(streams);
+    const auto place = Open(MODE_READ);
+    std::vector<String> names = GetDatabases();
+    for (const uint64_t bunch : {1, 2})
+        for (const uint32_t rank : {1, 2})
+            names.push_back(GetBunchStreamName(bunch, GetRankBlobStreamName(rank)));
+    for (const String& name : names)
+        std::ofstream(streams / Common::Utf8FromUtf16(name)) << ReadStream(*place, name);
+
+    const auto programs =
+        FindBlocks(ReadProjectFile("docs/ranked_storage.md", false), "```python\n");
+    ASSERT_EQ(programs.size(), 1u);
+    std::ofstream(program) << programs[0];
+    std::string output;
+    Common::RunCommandCaptureOutput(
+        output, "python3 " + program.string() + " " + streams.string() + " 2>&1");
+    EXPECT_EQ(output, R"(1
+    TotalSize: 1
+    backup 1: 1
+    TotalSize: 1
+    backup 1: 1
+    blob 1: b'backup 1'
+1/file
+    TotalSize: 1
+    backup 1: 1
+    TotalSize: 1
+    backup 1: 1
+    blob 1: b'backup 1'
+2
+    TotalSize: 2
+    backup 2: 1
+    TotalSize: 2
+    backup 2: 1
+    blob 1: b'backup 2'
+    see Session/file of 1
+2/file
+    TotalSize: 2
+    backup 2: 1
+    TotalSize: 2
+    backup 2: 1
+    blob 1: b'backup 2'
+)");
+}
+
+// ---- Several at once
+
+TEST_F(SqliteRankedStorage, IsReadWhileItIsWritten) {
+    ASSERT_FALSE(Backup(1));
+    ASSERT_FALSE(Backup(2, MODE_APPEND_NEW));
+    StorageSession session(Open(MODE_APPEND), MODE_APPEND);
+    std::atomic<bool> is_written = false;
+    std::vector<std::future<void>> readers;
+    for (int i = 0; i < 3; ++i)
+        readers.push_back(std::async(std::launch::async, [&] {
+            do {
+                // In the session that writes, and in one of its own.
+                const auto root = session.GetResolver()->GetRoot();
+                for (const int64_t time : {1, 2})
+                    EXPECT_NE(DescribeItem(*root->GetChild(SessionUid(time))).find("file"),
+                              std::string::npos);
+                EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 2}));
+            } while (!is_written);
+        }));
+    TreeItem backup = MakeBackup(3);
+    for (int i = 0; i < 1000; ++i)
+        backup.Children.push_back({.Uid = {Common::ToUtf16String(i), 0, 3},
+                                   .Properties = {{0, {{std::to_string(i / 10), uint64_t(i)}}}}});
+    session.Write(backup);
+    is_written = true;
+    for (auto& reader : readers) reader.get();
+    session.Commit();
+    EXPECT_EQ(Describe(), DescribeBackups({MakeBackup(1), MakeBackup(2), backup}));
+}
+
+}  // namespace
+}  // namespace VizOdiziv
