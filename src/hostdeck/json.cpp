@@ -12,9 +12,6 @@
 namespace VizOdiziv::Hostdeck {
 namespace {
 
-constexpr char kHidden[] = "<hidden>";
-constexpr size_t kShownText = 1024;
-
 void AppendString(std::string& out, std::string_view string) {
     if (utf8::is_valid(string.begin(), string.end())) {
         out += string;
@@ -130,25 +127,8 @@ bool IsSecretName(std::string_view name) {
 Json::Value HideSecrets(Json::Value value) {
     if (value.isString()) return HideSecretsInUris(value.asString());
     for (auto member = value.begin(); member != value.end(); ++member)
-        *member = IsSecretName(member.name()) ? kHidden : HideSecrets(std::move(*member));
+        *member = IsSecretName(member.name()) ? Common::kHidden : HideSecrets(std::move(*member));
     return value;
-}
-
-std::string HideSecretsInUris(std::string_view text) {
-    std::string shown;
-    size_t begin = 0;  // of what isn't shown yet
-    for (size_t start = 0; (start = text.find("://", start)) != text.npos;) {
-        start += 3;
-        const std::string_view server =
-            text.substr(start, text.find_first_of("/?# \t\n\"", start) - start);
-        const size_t colon = server.find(':'), at = server.rfind('@');
-        if (at == server.npos || colon > at) continue;
-        shown += text.substr(begin, start + colon + 1 - begin);
-        shown += kHidden;
-        begin = start + at;
-    }
-    shown += text.substr(begin);
-    return shown.substr(0, kShownText);
 }
 
 }  // namespace VizOdiziv::Hostdeck

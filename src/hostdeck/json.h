@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/text/utf16.h"
+#include "core/uri/hide_secrets.h"
 
 // What the add-on's messages need beyond jsoncpp. Texts are UTF-8.
 namespace VizOdiziv::Hostdeck {
@@ -33,13 +33,9 @@ std::string ToText(const Json::Value& value);
 bool ToBool(const Json::Value& value);
 
 // What may be traced of a value: passwords, tokens and the like are "<hidden>", whether a member or
-// a header has their name or a URI holds them ("smb://user:password@server"). Of a long text only
-// the beginning is, for customers could fill the disk with it.
+// a header has their name or a URI holds them. Of a long text only the beginning is.
 bool IsSecretName(std::string_view name);
 Json::Value HideSecrets(Json::Value value);
-std::string HideSecretsInUris(std::string_view text);
-inline Common::String HideSecretsInUris(const Common::String& text) {
-    return Common::Utf16FromUtf8(HideSecretsInUris(Common::Utf8FromUtf16(text)));
-}
+using Common::HideSecretsInUris;
 
 }  // namespace VizOdiziv::Hostdeck

@@ -72,7 +72,7 @@ TEST(JsonRpcRequest, BoundsAndHidesWhatItShows) {
         R"("uri":"smb://me:s3cret@nas/share"}})"));
     EXPECT_EQ(request.GetTraceText().find("s3cret"), std::string::npos);
     EXPECT_EQ(request.GetResult().Message.find(u"s3cret"), Common::String::npos);
-    EXPECT_NE(request.GetTraceText().find("smb://me:<hidden>@nas/share"), std::string::npos);
+    EXPECT_NE(request.GetTraceText().find("smb://<hidden>@nas/share"), std::string::npos);
 }
 
 // Many customers may send the largest one at once.

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "core/text/utf16.h"
+
+namespace Common {
+
+constexpr char kHidden[] = "<hidden>";
+
+// What may be traced of a text with URIs: "smb://<hidden>@server" for "smb://user:password@server".
+// Of a long text only the beginning is, for customers could fill the disk with it.
+std::string HideSecretsInUris(std::string_view text);
+inline String HideSecretsInUris(const String& text) {
+    return Utf16FromUtf8(HideSecretsInUris(Utf8FromUtf16(text)));
+}
+
+}  // namespace Common
