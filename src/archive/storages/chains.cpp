@@ -4,7 +4,9 @@
 #include <ranges>
 
 #include "archive/storages/messages.h"
+#include "core/common/error_record.h"
 #include "core/common/tracing.h"
+#include "core/file/messages.h"
 #include "core/text/base64.h"
 #include "serialization/flat_record.h"
 
@@ -35,7 +37,22 @@ void WriteChainList(ArchivePlace& place, const String& property, const std::set<
     place.SetStorageProperty(property, Common::Base64Encode(writer.TakeResult()));
 }
 
-LastChains FindLastChain(ArchivePlace& place, const String& storage,
+namespace {
+
+Error CheckChain(ArchivePlace& place, const String& stream, uint32_t mode) try {
+    const Error damage = place.CheckDataIntegrity(stream);
+    const bool may_pass = damage.FindByCode(Messages::CannotReadFile.code) ||
+                          damage.FindByCode(Common::kPosixErrorCode);
+    if (may_pass && !IsReadMode(mode)) throw damage;
+    return damage;
+} catch (const Error& error) {
+    if (error.FindByCode(Messages::FileNotFound.code)) return error;  // somebody deleted it
+    throw;
+}
+
+}  // namespace
+
+LastChains FindLastChain(ArchivePlace& place, const String& storage, uint32_t mode,
                          const ChainStreamName& get_stream_name) {
     const String corrupted_property = storage + u".chains.corrupted";
     std::set<uint64_t> corrupted = ReadChainList(place, corrupted_property);
@@ -44,7 +61,7 @@ LastChains FindLastChain(ArchivePlace& place, const String& storage,
         const String stream = get_stream_name(chain);
         if (!place.DoesExist(stream)) continue;
         // What was noted earlier doesn't count: a network error passes.
-        const Error damage = place.CheckDataIntegrity(stream);
+        const Error damage = CheckChain(place, stream, mode);
         if (!damage) {
             result.Last = chain;
             break;

@@ -23,8 +23,10 @@ struct LastChains {
     std::optional<uint64_t> Highest;  // the greatest number in use, by damaged ones too
 };
 
-// Traces which chains are damaged, and notes them in "NAME.chains.corrupted".
-LastChains FindLastChain(ArchivePlace& place, const Common::String& storage,
+// Traces which chains are damaged, and notes them in "NAME.chains.corrupted". Readers make do with
+// an older chain also where a newer one only can't be read just now. For others that is an error:
+// what they write would not know of its backups, ever.
+LastChains FindLastChain(ArchivePlace& place, const Common::String& storage, uint32_t mode,
                          const ChainStreamName& get_stream_name);
 
 // Tells chains that are there from those that others may have deleted since the list was read. Any

@@ -4,6 +4,7 @@
 
 #include "archive/places/stream_names.h"
 #include "core/file/checked_operations.h"
+#include "core/file/messages.h"
 #include "core/text/base64.h"
 #include "support/hex.h"
 #include "support/memory_place.h"
@@ -12,6 +13,7 @@
 namespace VizOdiziv {
 namespace {
 
+using Common::Error;
 using Common::String;
 using Chains = std::set<uint64_t>;
 
@@ -79,13 +81,35 @@ TEST_F(ChainsTest, TheLastIsTheNewestWholeOne) {
         WriteChainList(*place, u"S.chains", c.listed);
         place->RemoveStorageProperty(u"S.chains.corrupted");
         if (!c.corrupted.empty()) WriteChainList(*place, u"S.chains.corrupted", c.corrupted);
-        const LastChains found = FindLastChain(*place, u"S", GetStreamName);
+        const LastChains found = FindLastChain(*place, u"S", MODE_APPEND, GetStreamName);
         EXPECT_EQ(found.Last, c.last);
         EXPECT_EQ(found.Highest, c.highest);
         EXPECT_EQ(ReadChainList(*place, u"S.chains.corrupted"), c.corrupted_after);
         EXPECT_EQ(place->FindStorageProperty(u"S.chains.corrupted").has_value(),
                   !c.corrupted_after.empty());
     }
+}
+
+TEST_F(ChainsTest, OneThatCannotBeReadJustNowStopsWritersOnly) {
+    for (const uint64_t chain : {1, 2}) WriteChain(chain);
+    WriteChainList(*place, u"S.chains", {1, 2});
+    streams->OnCall = [](const std::string& call) {
+        if (call.starts_with("Read ") && call.find("chain_2") != call.npos)
+            throw Error(Messages::CannotReadFile);
+    };
+    const auto find = [&](uint32_t mode) {
+        return FindLastChain(*place, u"S", mode, GetStreamName).Last;
+    };
+    EXPECT_EQ(find(MODE_READ), 1);
+    for (const uint32_t mode : {MODE_APPEND, MODE_APPEND_NEW, MODE_MODIFY})
+        EXPECT_TRUE(ThrownError([&] { find(mode); }).FindByCode(Messages::CannotReadFile.code));
+    streams->OnCall = nullptr;
+    EXPECT_EQ(find(MODE_APPEND_NEW), 2);
+
+    for (const String& file : streams->GetNames())
+        if (file.find(GetStreamName(2)) != file.npos) streams->DeleteStream(file);
+    EXPECT_EQ(find(MODE_READ), 1);
+    EXPECT_EQ(find(MODE_APPEND_NEW), 1) << "it is lost";
 }
 
 TEST_F(ChainsTest, AreActualUntilSomebodyDeletesThem) {

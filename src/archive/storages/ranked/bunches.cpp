@@ -5,6 +5,7 @@
 
 #include "archive/places/stream_names.h"
 #include "archive/storages/ranked/db/command.h"
+#include "archive/storages/ranked/db/list_limit.h"
 #include "archive/storages/ranked/schema.h"
 #include "archive/storages/ranked/storage_error.h"
 #include "core/file/messages.h"
@@ -162,19 +163,22 @@ std::vector<SessionRecord> ReadSessions(const Database& main_database) {
     BunchFinder bunches(ReadBunchTimes(main_database));
     std::vector<SessionRecord> sessions;
     uint64_t last_id = 0;
+    Data::ListLimit list_limit(main_database);
     const auto command = main_database.CreateCommand(
         "SELECT itemId, rank, type, backupTime, name FROM {0}.items "
         "WHERE itemId>0 ORDER BY itemId");
     for (auto row = command->ExecuteQuery(); row.IsValid(); row.MoveNext()) {
         const uint64_t id = row.GetInt64(0);
         CheckIsNew(id > std::exchange(last_id, id));
-        if (const auto bunch = bunches.Find(row.GetInt64(3)))
-            sessions.push_back({*bunch,
-                                id,
-                                static_cast<uint32_t>(row.GetInt32(1)),
-                                {.FullPath = row.GetString(4),
-                                 .ItemType = static_cast<uint32_t>(row.GetInt32(2)),
-                                 .BackupTime = row.GetInt64(3)}});
+        const auto bunch = bunches.Find(row.GetInt64(3));
+        if (!bunch) continue;
+        sessions.push_back({*bunch,
+                            id,
+                            static_cast<uint32_t>(row.GetInt32(1)),
+                            {.FullPath = row.GetString(4),
+                             .ItemType = static_cast<uint32_t>(row.GetInt32(2)),
+                             .BackupTime = row.GetInt64(3)}});
+        list_limit.Add(sessions.back().Uid.FullPath.size());
     }
     return sessions;
 }

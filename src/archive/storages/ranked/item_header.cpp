@@ -26,10 +26,9 @@ void ItemHeader::AddBlob(const BlockInfo& blob, const BlockRange& range) {
     blobs_[blob.Tag] = {blob.Rank, range};
 }
 
-std::shared_ptr<ItemHeader> ItemHeader::CreateChild(const std::shared_ptr<ItemHeader>& parent,
-                                                    uint32_t rank, ItemUid uid) {
-    auto child = std::make_shared<ItemHeader>(rank, std::move(uid), parent->databases_);
-    child->parent_ = parent;
+std::shared_ptr<ItemHeader> ItemHeader::CreateChild(uint32_t rank, ItemUid uid) const {
+    auto child = std::make_shared<ItemHeader>(rank, std::move(uid), databases_);
+    child->written_siblings_ = written_children_;
     return child;
 }
 
@@ -37,23 +36,24 @@ void ItemHeader::Close() {
     if (is_written_) return;
     if (uid_.FullPath.empty()) throw Common::Error(Messages::ItemUidInvalid);
 
-    ItemLocation item = {.DatabaseRank = parent_ ? RegularItemRankMapping(rank_) : 0};
+    const bool is_backup = !written_siblings_;
+    ItemLocation item = {.DatabaseRank = is_backup ? 0 : RegularItemRankMapping(rank_)};
     ItemWritingDatabase& database = databases_->Get(item.DatabaseRank);
     item.ItemId = database.InsertItem(rank_, uid_);
     database.InsertBlobs(item.ItemId, blobs_);
     database.InsertChildReferences(item.ItemId, child_references_);
 
-    const auto map_rank = parent_ ? RegularItemRankMapping : SessionItemRankMapping;
+    const auto map_rank = is_backup ? SessionItemRankMapping : RegularItemRankMapping;
     for (const auto& [rank, properties] : properties_)
         databases_->Get(map_rank(rank))
             .InsertAttributes(item, rank, properties, databases_->GetEncoder());
     database.InsertAttributeRanks(item.ItemId, GetRanks(properties_));
 
-    for (const auto& [rank, children] : written_children_)
+    for (const auto& [rank, children] : *written_children_)
         databases_->Get(rank).InsertChildren(item, children);
-    database.InsertChildRanks(item.ItemId, GetRanks(written_children_));
+    database.InsertChildRanks(item.ItemId, GetRanks(*written_children_));
 
-    if (parent_) parent_->written_children_[item.DatabaseRank].push_back(item.ItemId);
+    if (!is_backup) (*written_siblings_)[item.DatabaseRank].push_back(item.ItemId);
     is_written_ = true;
 }
 

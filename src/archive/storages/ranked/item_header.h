@@ -18,24 +18,25 @@ public:
     void AddProperties(uint32_t rank, const PropertyTree& properties);  // over those of before
     void AddBlob(const BlockInfo& blob, const BlockRange& range);
     void AddChildReference(const ItemUid& uid) { child_references_.push_back(uid); }
-    static std::shared_ptr<ItemHeader> CreateChild(const std::shared_ptr<ItemHeader>& parent,
-                                                   uint32_t rank, ItemUid uid);
+    std::shared_ptr<ItemHeader> CreateChild(uint32_t rank, ItemUid uid) const;
 
     void Close();  // writes the rows
 
 private:
+    using ItemIds = std::map<uint32_t, std::vector<uint64_t>>;  // by the rank of their database
+
     const uint32_t rank_;
     const ItemUid uid_;
     const std::shared_ptr<ItemWritingDatabaseProvider> databases_;
-    std::shared_ptr<ItemHeader> parent_;  // null for a backup
     PropertySets properties_;
     std::map<uint8_t, BlobRecord> blobs_;
     std::vector<ItemUid> child_references_;
 
-    // Ids of the children that are written, by the rank of their database. A folder may have a
-    // million, so it doesn't hold them. Their Close changes this while somebody else adds
-    // properties.
-    std::map<uint32_t, std::vector<uint64_t>> written_children_;
+    // The children that are written. Their Close changes this while somebody else adds properties.
+    // A folder may have a million children, or stand below as many folders, so headers don't hold
+    // one another.
+    const std::shared_ptr<ItemIds> written_children_ = std::make_shared<ItemIds>();
+    std::shared_ptr<ItemIds> written_siblings_;  // the parent's; null for a backup
     bool is_written_ = false;
 };
 

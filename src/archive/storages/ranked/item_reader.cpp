@@ -16,6 +16,7 @@ namespace VizOdiziv {
 namespace {
 
 constexpr size_t kPageSize = 100;
+constexpr size_t kNamesAtOnce = 1000;
 
 // Between items that are further apart stand too many of others.
 constexpr uint64_t kMaxIdDistance = 4;
@@ -67,8 +68,6 @@ Ancestors::~Ancestors() {
 class ChildNames {
 public:
     struct Child {
-        static constexpr uint32_t kIsReference = ~uint32_t{0};
-
         uint32_t DatabaseRank = 0;
         uint32_t NameSize = 0;
         uint64_t NameBegin = 0;
@@ -130,11 +129,15 @@ private:
     template <class Records, class Read>
     auto Find(Records& known, Read read) const;
     std::span<const BlobOfItem> FindBlobs() const;
-    std::shared_ptr<const ChildNames> GetChildNames() const;
+    void ReadChildNames(ChildNames& names) const;
+    void ReadReferenceNames(ChildNames& names) const;
+    using KnownNames = std::shared_ptr<const ChildNames>;  // null until a child is searched there
+    KnownNames GetNames(KnownNames& known,
+                        void (SqliteHierarchicalItemReader::*read)(ChildNames&) const) const;
 
     ItemPage& page_;  // holds this reader
     const ChildRecord record_;
-    mutable std::shared_ptr<const ChildNames> child_names_;  // null until a child is searched
+    mutable KnownNames child_names_, reference_names_;
 };
 
 // Neighbours in one database, and what was read of them.
@@ -366,53 +369,69 @@ std::shared_ptr<ItemReader> SqliteHierarchicalItemReader::GetChild(const ItemUid
         return found_name == name.FullPath &&
                (name.BackupTime == 0 || name.BackupTime == uid.BackupTime);
     };
-    const auto names = GetChildNames();
-    for (const ChildNames::Child& child : names->Find(name.FullPath)) {
-        if (child.DatabaseRank == ChildNames::Child::kIsReference) {
-            const auto references = ReadReferences(child.Row - 1, 1);
-            if (!references.empty() && is_found(references[0].Name, references[0].Uid))
-                return OpenReference(references[0]);
-        } else {
-            const auto page = ReadChildren(MakeAncestors(), child.DatabaseRank, child.Row - 1, 1);
-            if (!page) continue;
-            auto item = page->Open(0);
-            const ItemUid uid = item->GetUid();
-            if (is_found(uid.FullPath, uid)) return item;
-        }
+    const auto children = GetNames(child_names_, &SqliteHierarchicalItemReader::ReadChildNames);
+    for (const ChildNames::Child& child : children->Find(name.FullPath)) {
+        const auto page = ReadChildren(MakeAncestors(), child.DatabaseRank, child.Row - 1, 1);
+        if (!page) continue;
+        auto item = page->Open(0);
+        const ItemUid uid = item->GetUid();
+        if (is_found(uid.FullPath, uid)) return item;
+    }
+
+    // Who follows a reference has found the item by now. In an old backup all the others in the
+    // folder are references, too.
+    if (!HasReferences()) return nullptr;
+    const auto references =
+        GetNames(reference_names_, &SqliteHierarchicalItemReader::ReadReferenceNames);
+    for (const ChildNames::Child& child : references->Find(name.FullPath)) {
+        const auto reference = ReadReferences(child.Row - 1, 1);
+        if (!reference.empty() && is_found(reference[0].Name, reference[0].Uid))
+            return OpenReference(reference[0]);
     }
     return nullptr;
 }
 
 // Each search in the database would go through the whole folder.
-std::shared_ptr<const ChildNames> SqliteHierarchicalItemReader::GetChildNames() const {
+SqliteHierarchicalItemReader::KnownNames SqliteHierarchicalItemReader::GetNames(
+    KnownNames& known, void (SqliteHierarchicalItemReader::*read)(ChildNames&) const) const {
     {
         const std::lock_guard guard(page_.Mutex);
-        if (child_names_) return child_names_;
+        if (known) return known;
     }
-    constexpr size_t kRowsAtOnce = 1000;
     const auto names = std::make_shared<ChildNames>();
+    (this->*read)(*names);
+    names->Sort();
+    const std::lock_guard guard(page_.Mutex);
+    return known = names;
+}
+
+void SqliteHierarchicalItemReader::ReadChildNames(ChildNames& names) const {
     for (const uint32_t rank : GetChildRanks()) {
         const auto database = page_.Bunch->GetDatabase(rank);
+        Data::ListLimit list_limit = database->MakeListLimit();
         std::vector<ChildRecord> children;
         do {
             const uint64_t last = children.empty() ? 0 : children.back().ItemId;
-            children = database->ReadChildren(GetLocation(), last, kRowsAtOnce);
-            for (const ChildRecord& child : children)
-                if (child.HasRow) names->Add(child.Uid.FullPath, rank, child.ItemId);
-        } while (children.size() == kRowsAtOnce);
+            children = database->ReadChildren(GetLocation(), last, kNamesAtOnce);
+            for (const ChildRecord& child : children) {
+                list_limit.Add(child.Uid.FullPath.size());
+                if (child.HasRow) names.Add(child.Uid.FullPath, rank, child.ItemId);
+            }
+        } while (children.size() == kNamesAtOnce);
     }
-    if (HasReferences()) {
-        std::vector<ReferenceRecord> references;
-        do {
-            references =
-                ReadReferences(references.empty() ? 0 : references.back().Row, kRowsAtOnce);
-            for (const ReferenceRecord& reference : references)
-                names->Add(reference.Name, ChildNames::Child::kIsReference, reference.Row);
-        } while (references.size() == kRowsAtOnce);
-    }
-    names->Sort();
-    const std::lock_guard guard(page_.Mutex);
-    return child_names_ = names;
+}
+
+void SqliteHierarchicalItemReader::ReadReferenceNames(ChildNames& names) const {
+    const auto database = page_.GetDatabase();
+    Data::ListLimit list_limit = database->MakeListLimit();
+    std::vector<ReferenceRecord> references;
+    do {
+        references = ReadReferences(references.empty() ? 0 : references.back().Row, kNamesAtOnce);
+        for (const ReferenceRecord& reference : references) {
+            list_limit.Add(reference.Name.size());
+            names.Add(reference.Name, page_.DatabaseRank, reference.Row);
+        }
+    } while (references.size() == kNamesAtOnce);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "archive/storages/ranked/item_reading_database.h"
 
+#include "archive/storages/ranked/db/list_limit.h"
 #include "archive/storages/ranked/schema.h"
 #include "core/file/messages.h"
 
@@ -31,9 +32,6 @@ constexpr const char* kStatements[] = {
 
     "SELECT itemId, rank, name, valueType, value FROM {0}.attributes "
     "WHERE itemId BETWEEN ? AND ? AND itemRank=? ORDER BY itemId",
-
-    "PRAGMA {0}.page_count",
-    "PRAGMA {0}.page_size",
 };
 
 // What each row takes in its database, at the very least.
@@ -89,6 +87,7 @@ Data::Command& ItemReadingDatabase::GetCommand(Statement statement) {
 std::vector<ChildRecord> ItemReadingDatabase::ReadChildren(const ItemLocation& parent,
                                                            uint64_t after, size_t limit) {
     std::vector<ChildRecord> children;
+    Data::ListLimit list_limit(database_);
     for (auto row =
              GetCommand(Children).ExecuteQuery(parent.ItemId, parent.DatabaseRank, after, limit);
          row.IsValid(); row.MoveNext()) {
@@ -99,6 +98,7 @@ std::vector<ChildRecord> ItemReadingDatabase::ReadChildren(const ItemLocation& p
                             .Rank = static_cast<uint32_t>(row.GetInt32(2)),
                             .HasRow = has_row,
                             .Uid = has_row ? ReadUid(row, 3) : ItemUid()});
+        list_limit.Add(children.back().Uid.FullPath.size());
     }
     return children;
 }
@@ -106,6 +106,7 @@ std::vector<ChildRecord> ItemReadingDatabase::ReadChildren(const ItemLocation& p
 std::vector<ReferenceRecord> ItemReadingDatabase::ReadReferences(uint64_t item_id, uint64_t after,
                                                                  size_t limit) {
     std::vector<ReferenceRecord> references;
+    Data::ListLimit list_limit(database_);
     for (auto row = GetCommand(References).ExecuteQuery(item_id, after, limit); row.IsValid();
          row.MoveNext()) {
         const uint64_t id = row.GetInt64(0);
@@ -114,6 +115,7 @@ std::vector<ReferenceRecord> ItemReadingDatabase::ReadReferences(uint64_t item_i
             {.Row = id,
              .Name = row.GetString(3),
              .Uid = {.FullPath = row.GetString(2), .BackupTime = row.GetInt64(1)}});
+        list_limit.Add(references.back().Name.size() + references.back().Uid.FullPath.size());
     }
     return references;
 }
@@ -127,26 +129,19 @@ template <class Records, class Read>
 void ItemReadingDatabase::ReadRecords(Data::QueryResult row, const ItemIdRange& items,
                                       Records& records, Read read) {
     records.Items = items;
-    uint64_t size = 0, max_size = kEnoughBytes, last_id = items.First;
+    Data::ListLimit list_limit(database_);
+    uint64_t last_id = items.First;
     for (; row.IsValid(); row.MoveNext()) {
         const uint64_t item_id = row.GetInt64(0);
         if (item_id < last_id || item_id > items.Last) ThrowDamaged();
-        if (size > kEnoughBytes && item_id != last_id) {
+        if (list_limit.GetSize() > kEnoughBytes && item_id != last_id) {
             records.Items.Last = last_id;
             return;
         }
         last_id = item_id;
         records.Records.push_back(read(row, item_id));
-        size += kRowBytes + GetContentSize(records.Records.back());
-        if (size <= max_size) continue;
-        max_size = std::max(max_size, GetSize());
-        if (size > max_size) ThrowDamaged();
+        list_limit.Add(kRowBytes + GetContentSize(records.Records.back()));
     }
-}
-
-uint64_t ItemReadingDatabase::GetSize() {
-    return GetCommand(PageCount).ExecuteQuery().GetInt64(0) *
-           GetCommand(PageSize).ExecuteQuery().GetInt64(0);
 }
 
 RecordsOfItems<RankRecord> ItemReadingDatabase::ReadRanks(Statement statement,
@@ -178,6 +173,7 @@ PropertiesOfItems ItemReadingDatabase::ReadProperties(const ItemIdRange& items,
     std::vector<std::string>& names = properties.Names;
     std::map<uint16_t, uint32_t> known_ids;
     std::map<std::string, uint32_t> known_names;
+    Data::ListLimit names_limit(database_);
     const auto add_name = [&](const Data::QueryResult& row) {
         const auto index = static_cast<uint32_t>(names.size());
         if (encoder_) {
@@ -187,7 +183,10 @@ PropertiesOfItems ItemReadingDatabase::ReadProperties(const ItemIdRange& items,
             return known->second;
         }
         const auto [known, is_new] = known_names.emplace(row.GetUtf8String(2), index);
-        if (is_new) names.push_back(known->first);
+        if (is_new) {
+            names.push_back(known->first);
+            names_limit.Add(known->first.size());
+        }
         return known->second;
     };
     ReadRecords(GetCommand(Properties).ExecuteQuery(items.First, items.Last, item_rank), items,

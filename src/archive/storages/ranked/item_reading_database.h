@@ -8,6 +8,7 @@
 #include "archive/items/item_reader.h"
 #include "archive/items/property_name_encoder.h"
 #include "archive/storages/ranked/db/command.h"
+#include "archive/storages/ranked/db/list_limit.h"
 #include "archive/storages/ranked/item_writing_database.h"
 
 namespace VizOdiziv {
@@ -76,6 +77,9 @@ public:
                         std::shared_ptr<PropertyNameEncoder> encoder)
         : database_(database), encoder_(std::move(encoder)) {}
 
+    // For lists that are made of several answers.
+    Data::ListLimit MakeListLimit() const { return Data::ListLimit(database_); }
+
     // The first children with greater ids, in the order of these.
     std::vector<ChildRecord> ReadChildren(const ItemLocation& parent, uint64_t after, size_t limit);
 
@@ -106,8 +110,6 @@ private:
         PropertyRanks,
         Blobs,
         Properties,
-        PageCount,
-        PageSize,
         StatementCount
     };
 
@@ -115,7 +117,6 @@ private:
     template <class Records, class Read>
     void ReadRecords(Data::QueryResult row, const ItemIdRange& items, Records& records, Read read);
     RecordsOfItems<RankRecord> ReadRanks(Statement statement, const ItemIdRange& items);
-    uint64_t GetSize();
 
     const Data::Database database_;
     const std::shared_ptr<PropertyNameEncoder> encoder_;

@@ -42,8 +42,7 @@ public:
 
     std::shared_ptr<ItemWriter> CreateChild(uint32_t rank, const ItemUid& uid) override {
         EnsureOpen();
-        return std::make_shared<LayoutItemWriter>(bunch_,
-                                                  ItemHeader::CreateChild(header_, rank, uid));
+        return std::make_shared<LayoutItemWriter>(bunch_, header_->CreateChild(rank, uid));
     }
     void AddChildReference(const ItemUid& uid) override {
         EnsureOpen();

@@ -13,7 +13,7 @@ using Common::String;
 
 std::optional<String> FindMainDatabaseName(ArchivePlace& place, uint8_t version) {
     if (version == 1) return place.FindStorageProperty(kSqliteRankedMetaProperty);
-    const auto bunch = FindLastBunch(place).Last;
+    const auto bunch = FindLastBunch(place, MODE_READ).Last;
     if (!bunch) return {};
     return GetRankMetaStreamName(*bunch, 0);
 }

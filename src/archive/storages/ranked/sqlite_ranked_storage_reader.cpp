@@ -1,11 +1,11 @@
 #include "archive/storages/ranked/sqlite_ranked_storage_reader.h"
 
 #include <algorithm>
-#include <span>
 
 #include "archive/items/property_name_encoder.h"
 #include "archive/places/messages.h"
 #include "archive/storages/ranked/db/command.h"
+#include "archive/storages/ranked/db/list_limit.h"
 #include "archive/storages/ranked/db/sqlite_error.h"
 #include "archive/storages/ranked/schema.h"
 #include "archive/storages/ranked/storage_root.h"
@@ -43,32 +43,6 @@ bool IsDamage(const Error& error) {
         Messages::StreamHeaderInvalid.code, Messages::CannotSeekFile.code,  // no end mark
     };
     return std::ranges::any_of(codes, [&](uint32_t code) { return !!error.FindByCode(code); });
-}
-
-// The times of the backups to which those of one bunch refer. A damaged database has no references,
-// or it would keep other bunches for ever.
-BackupTimes ReadReferences(std::span<const SessionRecord> sessions, const Database& main_database,
-                           BunchProvider& bunches) {
-    BackupTimes references;
-    const auto add = [&](const Database& database, const char* sql, auto... values) {
-        if (!database.TableExists("childrenRefs")) return;
-        const auto command = database.CreateCommand(sql);
-        for (auto row = command->ExecuteQuery(values...); row.IsValid(); row.MoveNext())
-            references.insert(row.GetInt64(0));
-    };
-    add(main_database,
-        "SELECT DISTINCT backupTime FROM {0}.childrenRefs WHERE itemId BETWEEN ? AND ?",
-        sessions.front().ItemId, sessions.back().ItemId);
-    const auto databases = bunches.GetBunch(sessions.front().Bunch).Databases;
-    for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank) {
-        try {
-            add(databases->GetDatabase(rank), "SELECT DISTINCT backupTime FROM {0}.childrenRefs");
-        } catch (const Error& error) {
-            if (!IsDamage(error)) throw;
-            Common::TraceErrorAtLevel3(error);
-        }
-    }
-    return references;
 }
 
 class SqliteRankedStorageReader final : public ItemStorageReader {
@@ -132,8 +106,7 @@ DeletionPlan SqliteRankedStorageReader::KeepFullyCoveredChains(const DeletionPla
         const uint64_t chain = staying.back();
         staying.pop_back();
         if (chain < covered.begin()->first) continue;  // backups refer to older ones only
-        const auto backups = std::ranges::equal_range(sessions, chain, {}, &SessionRecord::Bunch);
-        for (const int64_t time : ReadReferences(backups, main_database_, *bunches_)) {
+        for (const int64_t time : ReadReferences(chain, sessions, main_database_, *bunches_)) {
             const auto [first, last] = covered_by_time.equal_range(time);
             for (auto entry = first; entry != last; ++entry)
                 if (covered.erase(entry->second)) staying.push_back(entry->second);
@@ -150,12 +123,13 @@ uint8_t ReadSqliteRankedVersion(ArchivePlace& place) {
                                                                 : kSqliteRankedVersion.Read(place);
 }
 
-LastChains FindLastBunch(ArchivePlace& place) {
-    return FindLastChain(place, kSqliteRankedVersion.Storage,
+LastChains FindLastBunch(ArchivePlace& place, uint32_t mode) {
+    return FindLastChain(place, kSqliteRankedVersion.Storage, mode,
                          [](uint64_t bunch) { return GetRankMetaStreamName(bunch, 0); });
 }
 
 std::optional<uint32_t> ReadArchiveVersion(const Database& main_database) {
+    if (!main_database.TableExists("attributes")) return {};
     if (!main_database.TableExists("archiveProperties")) return 2;
     const auto command = main_database.CreateCommand(
         "SELECT value FROM {0}.archiveProperties WHERE name='ArchiveVersion'");
@@ -167,12 +141,42 @@ std::optional<uint32_t> ReadArchiveVersion(const Database& main_database) {
 void FillPropertyNameEncoding(const Database& main_database, PropertyNameEncoder& encoder) {
     if (!main_database.TableExists("propertyEncoding")) return;
     std::map<int32_t, std::string> names;
+    Data::ListLimit list_limit(main_database);
     const auto command = main_database.CreateCommand("SELECT id, name FROM {0}.propertyEncoding");
-    for (auto row = command->ExecuteQuery(); row.IsValid(); row.MoveNext())
-        if (!names.emplace(row.GetInt32(0), row.GetUtf8String(1)).second)
-            throw Error(Messages::FileCorrupted);
+    for (auto row = command->ExecuteQuery(); row.IsValid(); row.MoveNext()) {
+        const auto [name, is_new] = names.emplace(row.GetInt32(0), row.GetUtf8String(1));
+        if (!is_new) throw Error(Messages::FileCorrupted);
+        list_limit.Add(name->second.size());
+    }
     // The encoder tells a writer of each.
     for (const auto& [id, name] : names) encoder.Register(name, Common::CheckedCast<uint16_t>(id));
+}
+
+// A damaged database has no references, or it would keep other bunches for ever.
+BackupTimes ReadReferences(uint64_t bunch, const std::vector<SessionRecord>& sessions,
+                           const Database& main_database, BunchProvider& bunches) {
+    BackupTimes references;
+    const auto add = [&](const Database& database, const char* sql, auto... values) {
+        if (!database.TableExists("childrenRefs")) return;
+        const auto command = database.CreateCommand(sql);
+        for (auto row = command->ExecuteQuery(values...); row.IsValid(); row.MoveNext())
+            references.insert(row.GetInt64(0));
+    };
+    const auto backups = std::ranges::equal_range(sessions, bunch, {}, &SessionRecord::Bunch);
+    if (!backups.empty())
+        add(main_database,
+            "SELECT DISTINCT backupTime FROM {0}.childrenRefs WHERE itemId BETWEEN ? AND ?",
+            backups.front().ItemId, backups.back().ItemId);
+    const auto databases = bunches.GetBunch(bunch).Databases;
+    for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank) {
+        try {
+            add(databases->GetDatabase(rank), "SELECT DISTINCT backupTime FROM {0}.childrenRefs");
+        } catch (const Error& error) {
+            if (!IsDamage(error)) throw;
+            Common::TraceErrorAtLevel3(error);
+        }
+    }
+    return references;
 }
 
 std::shared_ptr<ItemStorageReader> CreateSqliteRankedStorageReader(

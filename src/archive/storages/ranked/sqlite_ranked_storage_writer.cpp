@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <atomic>
 #include <limits>
+#include <ranges>
 
 #include "archive/items/messages.h"
 #include "archive/items/property_name_encoder.h"
+#include "archive/items/property_names.h"
 #include "archive/items/readers/link_resolver.h"
 #include "archive/places/crypting_place.h"
 #include "archive/places/messages.h"
@@ -20,6 +22,7 @@
 #include "archive/storages/ranked/storage_error.h"
 #include "archive/storages/ranked/vfs_over_place.h"
 #include "core/file/checked_operations.h"
+#include "core/file/file_checks.h"
 
 namespace VizOdiziv {
 namespace {
@@ -28,12 +31,20 @@ using Common::Error;
 using Common::String;
 using Data::Database;
 
-constexpr uint32_t kDefaultArchiveVersion = 8;
-
 std::set<uint64_t> ReadListedBunches(ArchivePlace& place) {
     std::set<uint64_t> bunches = ReadChainList(place, kSqliteRankedChainsProperty);
     std::erase_if(bunches, [&](uint64_t bunch) { return !BunchFileExists(place, bunch); });
     return bunches;
+}
+
+// Of a file that somebody else deleted the place knows nothing until it opens it.
+bool IsStreamThere(ArchivePlace& place, const String& name) try {
+    if (!place.DoesExist(name)) return false;
+    place.GetSize(name);
+    return true;
+} catch (const Error& error) {
+    if (!error.FindByCode(Messages::FileNotFound.code)) throw;
+    return false;
 }
 
 // What fills the volume of the local copies is told as that.
@@ -87,23 +98,40 @@ std::shared_ptr<ArchivePlace> OpenDatabasesPlace(const std::shared_ptr<ArchivePl
     return CreateEncryptingArchivePlace(place, protection.Password, protection.Algorithm);
 }
 
-// A local copy of the newest main database, or a new one.
+// A copy of the newest main database, or a new one.
 struct MainDatabaseCopy {
-    explicit MainDatabaseCopy(const std::shared_ptr<ArchivePlace>& place, const LastChains& bunches)
-        : Engine(std::make_shared<FileMirroringEngine>(place)),
-          StreamName(
-              GetRankMetaStreamName(bunches.Last.value_or(bunches.Highest.value_or(0) + 1), 0)),
-          Opened(ChangeCopy([&] {
-              const Database database = Data::OpenReadWriteDatabase(Engine->Load(StreamName));
-              CreateBunchesTables(database);
-              CreateMainItemTables(database);
-              return database;
-          })) {}
-
-    const std::shared_ptr<FileMirroringEngine> Engine;
-    const String StreamName;
-    const Database Opened;
+    String StreamName;
+    std::shared_ptr<FileMirroringEngine> Engine;  // null in memory
+    Database Opened;
 };
+
+// A deletion stores no database. Nor has it room for a copy where it is to make some.
+std::optional<Database> TryCopyToMemory(ArchivePlace& place, const String& stream_name) {
+    constexpr uint64_t kMaxSize = 64 << 20;
+    if (!place.DoesExist(stream_name)) return Data::OpenCopyInMemory({});
+    const auto stream = place.OpenForRead(stream_name, STREAM_OLD_FORMAT);
+    const uint64_t size = stream->GetSize();
+    Common::EnsureFileObjectValid(*stream);
+    if (size > kMaxSize) return {};
+    std::vector<uint8_t> bytes(size);
+    Common::CheckedRead(*stream, bytes.data(), size);
+    return Data::OpenCopyInMemory(bytes);
+}
+
+MainDatabaseCopy CopyMainDatabase(const std::shared_ptr<ArchivePlace>& place, uint32_t mode,
+                                  const LastChains& bunches) {
+    const String name =
+        GetRankMetaStreamName(bunches.Last.value_or(bunches.Highest.value_or(0) + 1), 0);
+    std::shared_ptr<FileMirroringEngine> engine;
+    auto database = IsAppendMode(mode) ? std::nullopt : TryCopyToMemory(*place, name);
+    if (!database) {
+        engine = std::make_shared<FileMirroringEngine>(place);
+        database = Data::OpenReadWriteDatabase(engine->Load(name));
+    }
+    CreateBunchesTables(*database);
+    CreateMainItemTables(*database);
+    return {name, engine, *database};
+}
 
 // ---- Names of properties
 
@@ -133,13 +161,15 @@ void StorePropertyNames(const Database& main_database, PropertyNameEncoder& enco
 class SqliteRankedStorageWriter final : public ItemStorageWriter {
 public:
     SqliteRankedStorageWriter(std::shared_ptr<ArchivePlace> place, uint32_t mode,
-                              const LastChains& last_bunches, const MainDatabaseCopy& main_database,
+                              uint32_t client_version, const LastChains& last_bunches,
+                              const MainDatabaseCopy& main_copy,
                               std::shared_ptr<BunchProvider> bunches,
                               std::shared_ptr<FileMirroringEngine> engine)
         : place_(std::move(place)),
           mode_(mode),
+          client_version_(client_version),
           last_bunches_(last_bunches),
-          main_copy_(main_database),
+          main_copy_(main_copy),
           main_database_(main_copy_.Opened),
           bunches_(std::move(bunches)),
           engine_(std::move(engine)),
@@ -165,9 +195,11 @@ private:
     void PrepareBunch(uint64_t bunch, const PropertyTree& options,
                       const std::shared_ptr<PropertyNameEncoder>& encoder);
     std::vector<uint64_t> FindOrphans();
+    void CheckReferences();
 
     const std::shared_ptr<ArchivePlace> place_;
     const uint32_t mode_;
+    const uint32_t client_version_;
     const LastChains last_bunches_;
     const MainDatabaseCopy main_copy_;
     const Database& main_database_;
@@ -178,6 +210,7 @@ private:
     std::atomic<uint64_t> written_bunch_ = 0;  // 0 before the first root
     uint32_t archive_version_ = 0;
     std::shared_ptr<PropertyNameEncoder> encoder_;
+    BackupTimes deleted_backups_;
 };
 
 std::shared_ptr<ItemWriter> SqliteRankedStorageWriter::OpenRoot(
@@ -207,10 +240,10 @@ std::shared_ptr<ItemWriter> SqliteRankedStorageWriter::OpenRoot(
 // the earlier ones.
 void SqliteRankedStorageWriter::CheckStreams(uint64_t bunch) {
     for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank)
-        if (!place_->DoesExist(GetRankMetaStreamName(bunch, rank)))
+        if (!IsStreamThere(*place_, GetRankMetaStreamName(bunch, rank)))
             throw Error(Messages::FullBackupRequired);
     for (const uint32_t rank : GetBlobRanks(main_database_, bunch))
-        if (!place_->DoesExist(GetBunchStreamName(bunch, GetRankBlobStreamName(rank))) &&
+        if (!IsStreamThere(*place_, GetBunchStreamName(bunch, GetRankBlobStreamName(rank))) &&
             HasBlobBytes(bunch, rank))
             throw Error(Messages::FullBackupRequired);
 }
@@ -226,9 +259,9 @@ bool SqliteRankedStorageWriter::HasBlobBytes(uint64_t bunch, uint32_t blob_rank)
     };
     for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank)
         if (has_bytes(rank, 0, std::numeric_limits<int64_t>::max())) return true;
-    return std::ranges::any_of(ReadSessions(main_database_), [&](const SessionRecord& session) {
-        return session.Bunch == bunch && has_bytes(0, session.ItemId, session.ItemId);
-    });
+    const std::vector<SessionRecord> sessions = ReadSessions(main_database_);
+    const auto backups = std::ranges::equal_range(sessions, bunch, {}, &SessionRecord::Bunch);
+    return !backups.empty() && has_bytes(0, backups.front().ItemId, backups.back().ItemId);
 }
 
 // A deletion that broke off may have left them, and deleted items would show in the new backup.
@@ -242,8 +275,8 @@ void SqliteRankedStorageWriter::EmptyStreams(uint64_t bunch) {
 
 void SqliteRankedStorageWriter::PrepareBunch(uint64_t bunch, const PropertyTree& options,
                                              const std::shared_ptr<PropertyNameEncoder>& encoder) {
-    archive_version_ = FindTreeProperty<uint32_t>(options, "DesiredArchiveVersion")
-                           .value_or(kDefaultArchiveVersion);
+    archive_version_ = FindTreeProperty<uint32_t>(options, kDesiredArchiveVersionProperty)
+                           .value_or(client_version_);
     // Names are stored as they have been so far.
     if (main_database_.TableExists("attributes"))
         archive_version_ = ReadArchiveVersion(main_database_).value_or(2);
@@ -262,10 +295,12 @@ void SqliteRankedStorageWriter::DeleteBackups(const DeletionPlan& plan,
     // The backup that is being written would be committed into nothing.
     if (written_bunch_ != 0 && plan.contains(written_bunch_))
         throw Error(Messages::BackupsHaveDependents);
+    // The newest goes first: if it breaks off, those that are left refer to none that is gone.
     std::vector<uint64_t> deleted;
-    for (const uint64_t bunch : ReadBunchNumbers(main_database_))
+    for (const uint64_t bunch : ReadBunchNumbers(main_database_) | std::views::reverse)
         if (plan.contains(bunch)) deleted.push_back(bunch);
     for (const uint64_t bunch : deleted) bunches_->ReleaseWritableBunch(bunch);
+    for (const uint64_t bunch : deleted) deleted_backups_.merge(BackupTimes(plan.at(bunch)));
     DeleteBunches(*place_, main_database_, deleted);
 }
 
@@ -277,8 +312,18 @@ std::vector<uint64_t> SqliteRankedStorageWriter::FindOrphans() {
     return orphans;
 }
 
+// What was deleted while the new backup was written may be what it refers to.
+void SqliteRankedStorageWriter::CheckReferences() {
+    if (written_bunch_ == 0 || deleted_backups_.empty()) return;
+    for (const int64_t time :
+         ReadReferences(written_bunch_, ReadSessions(main_database_), main_database_, *bunches_))
+        if (deleted_backups_.contains(time))
+            throw Error(Messages::ItemNotResolved, String(kSessionItemName));
+}
+
 void SqliteRankedStorageWriter::Save() {
     if (IsAppendMode(mode_)) {
+        CheckReferences();
         bunches_->ReleaseAllWritableBunches();
         engine_->UploadAll();
     }
@@ -311,17 +356,20 @@ ItemStorage OpenSqliteRankedStorageForModifying(const std::shared_ptr<ArchivePla
     if (const auto name = place->FindStorageProperty(kSqliteRankedMetaProperty))
         CarryOverLayout1(place, *name);
     const auto databases_place = OpenDatabasesPlace(place, mode, parameters);
-    const LastChains last_bunches = FindLastBunch(*place);
-    const MainDatabaseCopy main_copy(place, last_bunches);
-    const auto engine = std::make_shared<FileMirroringEngine>(databases_place);
+    const LastChains last_bunches = FindLastBunch(*place, mode);
+    const MainDatabaseCopy main_copy =
+        ChangeCopy([&] { return CopyMainDatabase(place, mode, last_bunches); });
+    const auto engine =
+        IsAppendMode(mode) ? std::make_shared<FileMirroringEngine>(databases_place) : nullptr;
     const auto bunches = std::make_shared<BunchProvider>(place, CreateVfsOverPlace(databases_place),
                                                          main_copy.Opened, engine);
     ItemStorage storage;
     storage.Name = kSqliteRankedVersion.Storage;
     storage.Reader = CreateSqliteRankedStorageReader(place, main_copy.Opened, bunches,
                                                      kSqliteRankedVersion.Current);
-    storage.Writer = std::make_shared<SqliteRankedStorageWriter>(place, mode, last_bunches,
-                                                                 main_copy, bunches, engine);
+    storage.Writer = std::make_shared<SqliteRankedStorageWriter>(
+        place, mode, std::min(parameters.ArchiveVersion, parameters.AuxiliaryVersion), last_bunches,
+        main_copy, bunches, engine);
     return storage;
 }
 

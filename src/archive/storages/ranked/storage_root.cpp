@@ -53,12 +53,13 @@ private:
 
     // The backups of a bunch share its statements, as long as the provider keeps its databases.
     std::shared_ptr<BunchItems> GetItems(uint64_t bunch) const {
+        std::optional<OpenBunch> removed;  // its databases are closed without the lock
         const std::lock_guard guard(mutex_);
         const BunchAccess access = bunches_->GetBunch(bunch);
         const OpenBunch* const known = open_bunches_.Find(bunch);
         if (known && known->databases == access.Databases) return known->items;
         auto items = std::make_shared<BunchItems>(access, resolver_, archive_version_);
-        open_bunches_.Put(bunch, {access.Databases, items});
+        removed = open_bunches_.Put(bunch, {access.Databases, items});
         return items;
     }
 

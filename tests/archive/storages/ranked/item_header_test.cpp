@@ -11,7 +11,7 @@ namespace {
 TEST(ItemHeader, WritesItsRowsWhereReadersLook) {
     const WrittenItems items;
     const auto create = [](const auto& parent, uint32_t rank, const char16_t* name) {
-        return ItemHeader::CreateChild(parent, rank, {name, 4, -7});
+        return parent->CreateChild(rank, {name, 4, -7});
     };
     const auto folder = create(items.Session, 0, u"folder");
     const auto file = create(folder, 7, u"file"), mail = create(folder, 1, u"mail"),
@@ -68,7 +68,7 @@ TEST(ItemHeader, WritesItsRowsWhereReadersLook) {
 TEST(ItemHeader, GoesHoweverDeepItIs) {
     const WrittenItems items;
     auto item = items.Session;
-    for (int i = 0; i < 200'000; ++i) item = ItemHeader::CreateChild(item, 1, {u"folder"});
+    for (int i = 0; i < 200'000; ++i) item = item->CreateChild(1, {u"folder"});
 }
 
 TEST(ItemHeader, StoresPropertiesByTheVersionOfTheArchive) {

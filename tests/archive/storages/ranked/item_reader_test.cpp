@@ -176,6 +176,10 @@ TEST(RankedItemReader, FindsChildrenByNameAndOpensNoOthers) {
     EXPECT_EQ(ReadError([&] { backup->GetChild({u"gone"}); }), 0x165000C);
     EXPECT_EQ(ReadError([&] { find_time(u"a", 50); }), 0x165000C);
     EXPECT_EQ(find_time(u"gone", 51), 0);
+
+    // References may be many. Whoever follows one to an item doesn't wait for those beside it.
+    bunch.Write(0, {"DROP TABLE {0}.childrenRefs"});
+    EXPECT_TRUE(bunch.Open()->GetChild({u"a"}));
 }
 
 TEST(RankedItemReader, ReadsBlobsFromTheirPlaces) {

@@ -12,7 +12,7 @@ namespace VizOdiziv {
 namespace {
 
 std::shared_ptr<ItemHeader> CreateItem(const std::shared_ptr<ItemHeader>& parent) {
-    return ItemHeader::CreateChild(parent, 1, {u"item"});
+    return parent->CreateChild(1, {u"item"});
 }
 
 TEST(ItemsBuffer, WritesWhatSeveralThreadsPost) {

@@ -184,6 +184,20 @@ TEST_F(SqliteRankedStorageFaults, ADeathOrAFullDiskInAFolder) {
         }
     }
 }
+
+TEST_F(SqliteRankedStorageFaults, ADeletionMakesRoomOnAFullDisk) {
+    const TemporaryFolder archive;
+    const auto open = [&] {
+        return CreateLocationStreamAccessor(OpenFolderLocation(archive.Path()), {});
+    };
+    WriteFirst(open());
+    const FaultyRun run = RunWithFault(DiskFault::FULL, 0, [&] {
+        StorageSession session(Open(open(), MODE_MODIFY), MODE_MODIFY);
+        EXPECT_EQ(session.Delete({1}), BackupTimes{1});
+    });
+    EXPECT_TRUE(run.is_successful);
+    EXPECT_EQ(Describe(open()), DescribeBackups(BackupTimes{2}));
+}
 #endif
 
 }  // namespace

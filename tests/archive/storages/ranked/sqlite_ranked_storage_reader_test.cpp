@@ -229,6 +229,8 @@ TEST_F(SqliteRankedStorageReaderTest, ThereMayBeNoStorage) {
 
 TEST_F(SqliteRankedStorageReaderTest, TheMainDatabaseTellsVersionAndPropertyNames) {
     const auto main = Data::OpenReadWriteDatabase(u":memory:");
+    EXPECT_EQ(ReadArchiveVersion(main), std::nullopt);
+    main.ExecuteStatement("CREATE TABLE {0}.attributes (name)");
     EXPECT_EQ(ReadArchiveVersion(main), 2);
     PropertyNameEncoder encoder;
     FillPropertyNameEncoding(main, encoder);

@@ -65,6 +65,12 @@ protected:
         return names;
     }
 
+    // Without the place's knowledge.
+    void DeleteFile(const String& stream) {
+        for (const String& name : streams_->GetNames())
+            if (name.find(stream) != name.npos) streams_->DeleteStream(name);
+    }
+
     // What sqlite3 prints of a stored database.
     std::string Query(const String& database, const std::string& sql) {
         const fs::path file = folder_.Path() / "database";
@@ -88,6 +94,7 @@ public:
 
     TreeItem Make(const std::vector<TreeItem>& earlier) {
         time_ += 1 + Pick(1000);
+        if (time_ == 0) ++time_;  // a reference to 0 would mean any backup
         TreeItem backup = MakeItem(3);
         backup.Uid = SessionUid(time_);
         if (!earlier.empty()) {
@@ -234,16 +241,26 @@ TEST_F(SqliteRankedStorage, ShowsWhatWasWrittenAndNotDeleted) {
 
 TEST_F(SqliteRankedStorage, AddsNothingToABunchThatLacksAStream) {
     for (const String name : {u"bunch_1_rank_1_meta.sqlite", u"bunch_1_rank_3_meta.sqlite",
-                              u"bunch_1_rank_1_blob", u"bunch_1_rank_2_blob"}) {
-        SCOPED_TRACE(Common::Utf8FromUtf16(name));
-        streams_ = std::make_shared<MemoryStreams>();
-        ASSERT_FALSE(Backup(1));
-        LoseStream(name);
-        EXPECT_EQ(Backup(2).GetCode(), kFullBackupRequired);
-        ASSERT_FALSE(Backup(3, MODE_APPEND_NEW));
-        ASSERT_FALSE(Backup(4));
-        EXPECT_EQ(GetDatabases().back(), u"bunch_2_rank_3_meta.sqlite");
-    }
+                              u"bunch_1_rank_1_blob", u"bunch_1_rank_2_blob"})
+        for (const bool is_file_deleted : {false, true}) {
+            SCOPED_TRACE(Common::Utf8FromUtf16(name));
+            streams_ = std::make_shared<MemoryStreams>();
+            ASSERT_FALSE(Backup(1));
+            is_file_deleted ? DeleteFile(name) : LoseStream(name);
+            EXPECT_EQ(Backup(2).GetCode(), kFullBackupRequired);
+            ASSERT_FALSE(Backup(3, MODE_APPEND_NEW));
+            ASSERT_FALSE(Backup(4));
+            EXPECT_EQ(GetDatabases().back(), u"bunch_2_rank_3_meta.sqlite");
+        }
+}
+
+TEST_F(SqliteRankedStorage, DoesWithoutTheNewestMainDatabase) {
+    for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
+    DeleteFile(u"bunch_2_rank_0");
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1}));
+    EXPECT_EQ(Backup(3).GetCode(), kFullBackupRequired);
+    ASSERT_FALSE(Backup(4, MODE_APPEND_NEW));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 4}));
 }
 
 TEST_F(SqliteRankedStorage, NeedsNoStreamOfEmptyBlobs) {
@@ -305,6 +322,26 @@ TEST_F(SqliteRankedStorage, TakesNothingOverFromAChainWhoseDeletionBrokeOff) {
         EXPECT_FALSE(place->DoesExist(name));
 }
 
+TEST_F(SqliteRankedStorage, KeepsWhatOthersReferToUntilTheyAreDeleted) {
+    ASSERT_FALSE(Backup(1));
+    TreeItem backup = MakeBackup(2);
+    backup.Children.push_back({.Uid = {u"Session/file", 0, 1}, .IsReference = true});
+    {
+        StorageSession session(Open(MODE_APPEND_NEW), MODE_APPEND_NEW);
+        session.Write(backup);
+        session.Commit();
+    }
+    streams_->OnCall = [](const std::string& call) {
+        if (call.starts_with("DeleteStream") && call.find("rank_1") != call.npos)
+            throw Error(kFullBackupRequired);
+    };
+    EXPECT_TRUE(ThrownError([&] {
+        StorageSession(Open(MODE_MODIFY), MODE_MODIFY).Delete({1, 2});
+    }));
+    streams_->OnCall = nullptr;
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1}));
+}
+
 TEST_F(SqliteRankedStorage, KeepsTheChainThatIsBeingWritten) {
     ASSERT_FALSE(Backup(1));
     ASSERT_FALSE(Backup(2, MODE_APPEND_NEW));
@@ -319,6 +356,22 @@ TEST_F(SqliteRankedStorage, KeepsTheChainThatIsBeingWritten) {
     session.Write(MakeBackup(4));
     session.Commit();
     EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2, 3, 4}));
+}
+
+TEST_F(SqliteRankedStorage, RefusesABackupWhoseReferencesAreDeletedMeanwhile) {
+    for (const int64_t referenced : {1, 2}) {
+        streams_ = std::make_shared<MemoryStreams>();
+        for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
+        StorageSession session(Open(MODE_APPEND_NEW), MODE_APPEND_NEW);
+        const auto root = session.GetStorage().Writer->OpenRoot({}, session.GetResolver());
+        const auto backup = root->CreateChild(0, SessionUid(3));
+        const auto folder = backup->CreateChild(1, {u"folder"});
+        folder->AddChildReference({u"Session/file", 0, referenced});
+        EXPECT_EQ(session.Delete({1}), BackupTimes{1});
+        for (const auto& item : {folder, backup, root}) item->Close();
+        EXPECT_EQ(ThrownError([&] { session.Commit(); }).GetCode(),
+                  referenced == 1 ? 0x165000C : 0);
+    }
 }
 
 // ---- Versions and protection
@@ -338,6 +391,22 @@ TEST_F(SqliteRankedStorage, StoresNamesAsTheArchiveBegan) {
                   version == 2 ? "0\n" : "1\n");
     }
     EXPECT_EQ(Backup(4, MODE_APPEND, {}, get_options(uint64_t{1} << 32)).GetCode(), 0x15D0034u);
+}
+
+TEST_F(SqliteRankedStorage, BeginsWithTheVersionOfItsClient) {
+    for (const uint32_t version : {2, 7}) {
+        ArchiveOpenParameters parameters;
+        parameters.AuxiliaryVersion = version;
+        streams_ = std::make_shared<MemoryStreams>();
+        const auto get_version = [&] {
+            return StorageSession(Open(MODE_APPEND), MODE_APPEND, parameters)
+                .GetStorage()
+                .Reader->GetArchiveVersion(nullptr);
+        };
+        EXPECT_EQ(get_version(), std::nullopt);  // or the session would ask for that one
+        ASSERT_FALSE(Backup(1, MODE_APPEND, parameters));
+        EXPECT_EQ(get_version(), version);
+    }
 }
 
 TEST_F(SqliteRankedStorage, GoesOnWithTheNumbersOfStoredNames) {

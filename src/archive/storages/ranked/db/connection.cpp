@@ -2,6 +2,8 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
+
 #include "archive/storages/ranked/db/command.h"
 #include "archive/storages/ranked/db/messages.h"
 #include "archive/storages/ranked/db/sqlite_error.h"
@@ -105,6 +107,15 @@ uint64_t Connection::GetLastInsertedId() {
     return static_cast<uint64_t>(sqlite3_last_insert_rowid(GetHandle()));
 }
 
+void Connection::SetContents(std::span<const uint8_t> bytes) {
+    const auto lock = Lock();
+    auto* const copy = static_cast<uint8_t*>(sqlite3_malloc64(bytes.size()));
+    if (!copy) throw std::bad_alloc();
+    std::ranges::copy(bytes, copy);
+    Check(sqlite3_deserialize(GetHandle(), "main", copy, bytes.size(), bytes.size(),
+                              SQLITE_DESERIALIZE_FREEONCLOSE | SQLITE_DESERIALIZE_RESIZEABLE));
+}
+
 void Connection::Close() {
     const auto lock = Lock();
     sqlite3* const handle = GetHandle();
@@ -160,6 +171,13 @@ Database OpenReadOnlyDatabase(const String& path, std::shared_ptr<Sqlite::Vfs> v
 
 Database OpenReadWriteDatabase(const String& path, std::shared_ptr<Sqlite::Vfs> vfs) {
     return OpenDatabase(path, true, std::move(vfs));
+}
+
+Database OpenCopyInMemory(std::span<const uint8_t> bytes) {
+    Database database(std::make_shared<Connection>(u":memory:", true, nullptr), u"main");
+    if (!bytes.empty()) database.GetConnection()->SetContents(bytes);
+    Configure(database, u"main");
+    return database;
 }
 
 Database AttachDatabase(const std::shared_ptr<Connection>& connection, const String& path,

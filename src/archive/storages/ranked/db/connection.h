@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <mutex>
+#include <span>
 
 #include "archive/storages/ranked/db/vfs.h"
 #include "core/text/utf16.h"
@@ -29,6 +30,9 @@ public:
     std::unique_lock<std::recursive_mutex> Lock() { return std::unique_lock(mutex_); }
 
     uint64_t GetLastInsertedId();
+
+    // Makes these bytes of a database file the contents of one in memory, which has none yet.
+    void SetContents(std::span<const uint8_t> bytes);
 
     // Ends all commands, whoever holds them: from now on they throw ObjectInvalid.
     void Close();
@@ -78,6 +82,9 @@ private:
 Database OpenReadOnlyDatabase(const Common::String& path, std::shared_ptr<Sqlite::Vfs> vfs);
 Database OpenReadWriteDatabase(const Common::String& path,
                                std::shared_ptr<Sqlite::Vfs> vfs = nullptr);
+
+// One in memory, with the contents of a database file.
+Database OpenCopyInMemory(std::span<const uint8_t> bytes);
 
 // One more database on the connection, as long as that is open.
 Database AttachDatabase(const std::shared_ptr<Connection>& connection, const Common::String& path,
