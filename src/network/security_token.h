@@ -30,6 +30,8 @@ public:
     uint32_t CheckGroupMembership(const Common::String& group) const;
     bool IsMemberOf(const Common::String& group) const { return CheckGroupMembership(group) == 1; }
 
+    boost::intrusive_ptr<SecurityToken> GetHandle() const { return handle_; }
+
 private:
     boost::intrusive_ptr<SecurityToken> handle_;  // never null
 };

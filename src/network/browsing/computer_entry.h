@@ -1,0 +1,50 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "network/browsing/browser_config.h"
+#include "network/session.h"
+#include "network/sockets/socket_address.h"
+
+namespace Network {
+
+struct ServiceVersions {
+    uint16_t MinVersion, MaxVersion, Group;
+};
+
+// What is known of one computer: its answer to a query, and how this side talks to it. Its browser
+// keeps it at least as long as it has an address; who holds one keeps it longer. `Name` and
+// `ServerId` don't change; the rest is guarded by the mutex, which nobody holds while he waits or
+// calls out.
+struct ComputerEntry {
+    ComputerEntry(Common::String name, uint32_t server_id, const ComputerBrowserConfig& config)
+        : Name(std::move(name)), ServerId(server_id), Config(config) {}
+
+    const Common::String Name;
+    const uint32_t ServerId;
+    const ComputerBrowserConfig Config;  // of the browser that found it
+
+    mutable std::mutex Mutex;
+    AddressList Addresses;  // each with the port of its agent; the last one answered last
+    uint32_t ServerFlags = 0;
+    std::map<uint16_t, ServiceVersions> Services;
+    Common::String ReportedName;
+    std::array<uint8_t, 3> SystemTriple{};
+    Common::String UserName, Password;
+
+    // Sessions that connections with the same credentials to the same group of services share.
+    struct SessionKey {
+        Common::String UserName, Password;
+        uint16_t Group;
+        auto operator<=>(const SessionKey&) const = default;
+    };
+    std::map<SessionKey, std::weak_ptr<Session>> Sessions;
+};
+
+}  // namespace Network

@@ -1,0 +1,53 @@
+#include "network/browsing/remote_logon.h"
+
+#include "core/common/tracing.h"
+#include "network/browsing/messages.h"
+#include "network/browsing/resolve_host.h"
+#include "network/client_credentials.h"
+
+namespace Connectivity {
+
+std::unique_ptr<Network::ComputerIdentifier> LogonToRemote(
+    const AgentConnectionArguments& arguments, Network::ComputerBrowser& browser,
+    std::span<const Network::RequestedService> services) {
+    // The agent may listen at one of the host's addresses alone.
+    std::unique_ptr<Network::ComputerIdentifier> computer;
+    const auto addresses =
+        Network::ResolveHost(arguments.HostName, static_cast<uint16_t>(arguments.Port));
+    for (const Network::SocketAddress& address : addresses)
+        if ((computer = browser.FindComputer(address))) break;
+    if (!computer)
+        throw Common::Error(Messages::MachineNotResolved, arguments.HostName,
+                            addresses.empty() ? 0 : arguments.Port);
+
+    const auto directory = browser.OpenDir(*computer);
+    if (!directory)
+        throw Common::Error(Messages::DirectoryNotOpened).AddReason(browser.TakeError());
+    Network::LogonIoctlRequest request(&arguments.UserName, &arguments.Password);
+    directory->IOCTL(request);
+    if (directory->HasError())
+        throw Common::Error(Messages::LogonNotDefined, arguments.UserName)
+            .AddReason(directory->TakeError());
+
+    if (services.empty()) return computer;
+    if (auto reason = computer->IsProtocolSupported(services))
+        throw Common::Error(Messages::ProtocolNotSupported).AddReason(reason);
+    if (auto reason = computer->ProbeConnection(services, &Network::GetDefaultClientAuthProvider()))
+        throw Common::Error(Messages::MachineNotConnected, arguments.HostName).AddReason(reason);
+    return computer;
+}
+
+std::shared_ptr<Connection> ConnectToService(const Network::ComputerIdentifier& computer,
+                                             uint16_t service, uint16_t version) {
+    std::shared_ptr<Network::StreamSocket> socket;
+    uint16_t common_version;
+    const Common::Error reason = computer.OpenServiceSocket(
+        {service, version, version}, &Network::GetDefaultClientAuthProvider(), socket,
+        common_version);
+    if (reason)
+        throw Common::Error(Messages::MachineNotConnected, computer.GetEntry()->Name)
+            .AddReason(reason);
+    return CreateClientStreamSocketConnectionCheckAdminAtSource(std::move(socket));
+}
+
+}  // namespace Connectivity

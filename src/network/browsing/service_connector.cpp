@@ -1,0 +1,305 @@
+#include "network/browsing/service_connector.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "core/common/tracing.h"
+#include "network/browsing/messages.h"
+#include "network/sockets/connect.h"
+#include "network/tls/ssl_client.h"
+
+namespace Network {
+namespace {
+
+enum FrameType : uint16_t {
+    ConnectFrame = 0,       // the services and the first token
+    AuthenticateFrame = 1,  // a further token
+    TlsFrame = 2,           // u8: whether the client insists
+    OptionsFrame = 4        // u16: the sender's policy
+};
+
+// Of a computer, and at the same time the methods of log-on that it offers.
+enum ServerFlags : uint32_t {
+    HasTls = 4,
+    LocalMethods = 8 | 16,  // for callers on the same machine who give no credentials
+    SystemMethod = 16,
+    HasOptions = 32,
+    HasPipe = 64
+};
+
+constexpr uint32_t kPipeGreeting = 2;
+
+void Append(std::vector<uint8_t>& body, const auto& value) {
+    const auto* bytes = reinterpret_cast<const uint8_t*>(&value);
+    body.insert(body.end(), bytes, bytes + sizeof(value));
+}
+
+void AppendToken(std::vector<uint8_t>& body, ConstBytes token) {
+    body.insert(body.end(), token.begin(), token.end());
+}
+
+uint16_t ReadU16(const std::vector<uint8_t>& body, size_t offset) {
+    return static_cast<uint16_t>(body[offset] | body[offset + 1] << 8);
+}
+
+void Trace(const char* text) { Common::TraceTextMessage(1, 3, 0, text); }
+
+// Which certificates pass. By default all do: those of other agents sign themselves.
+class PolicyBasedCallback final : public CheckCertificateCallback {
+public:
+    PolicyBasedCallback(const ComputerEntry& entry, uint16_t service,
+                        std::shared_ptr<CheckCertificateCallback> checker)
+        : client_(entry.Config.EncryptionOptions.Client),
+          host_(entry.Name),
+          service_(service),
+          checker_(std::move(checker)) {}
+
+    bool Check(const CertificateObject& certificate, CertificateCheckInfo& info) override {
+        info.HostName = host_;
+        info.Value = service_;
+        if (client_.CertificateAuthentication == Demand::Disabled) info.Status = info.Verified;
+        if (info.Status != info.Verified) {
+            CheckCertificateAgainstHostname host_check;
+            if (!host_check.Check(certificate, info) && !AskChecker(certificate, info))
+                return false;
+            const bool is_self_signed = info.Error == X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT ||
+                                        info.Error == X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN;
+            if (is_self_signed && client_.TrustSelfSigned) return true;
+            info.Status = info.Rejected;
+        }
+        return AskChecker(certificate, info);
+    }
+
+    bool CheckEveryCertificate() const override { return true; }
+
+private:
+    bool AskChecker(const CertificateObject& certificate, CertificateCheckInfo& info) const {
+        const bool is_verified = info.Status == info.Verified;
+        if (!checker_) return is_verified;
+        return (is_verified && !checker_->CheckEveryCertificate()) ||
+               checker_->Check(certificate, info);
+    }
+
+    const EncryptionPolicy client_;
+    const Common::String host_;
+    const uint16_t service_;
+    const std::shared_ptr<CheckCertificateCallback> checker_;
+};
+
+}  // namespace
+
+ServiceConnector::ServiceConnector(const ComputerEntry& entry, const SocketAddress& address,
+                                   std::vector<Service> services, bool has_local_service,
+                                   ClientAuthProvider* provider,
+                                   std::shared_ptr<CheckCertificateCallback> checker)
+    : entry_(entry),
+      address_(address),
+      services_(std::move(services)),
+      has_local_service_(has_local_service),
+      provider_(provider),
+      checker_(std::move(checker)),
+      server_(entry.Config.EncryptionOptions.Server),
+      may_use_pipe_(!entry.Config.PipeName.empty()) {
+    const std::lock_guard lock(entry.Mutex);
+    server_flags_ = entry.ServerFlags;
+    user_ = entry.UserName;
+    password_ = entry.Password;
+}
+
+std::shared_ptr<StreamSocket> ServiceConnector::Connect(bool probe) {
+    for (;;) {
+        methods_ = provider_ ? server_flags_ & provider_->GetMethods() : server_flags_;
+        if (!may_use_pipe_ || !user_.empty() || !address_.IsLoopback()) methods_ &= ~HasPipe;
+        const std::shared_ptr<StreamSocket> transport = OpenTransport();
+        Connection connection(transport);
+        plain_ = nullptr;
+        NegotiateTls(connection);
+
+        // The server can't take its end of a pipe out of the encryption again.
+        if (plain_ && transport->GetType() == PipeSocketType) {
+            may_use_pipe_ = false;
+            continue;
+        }
+        LogOn(connection, probe);
+        transport->SetTimeouts({}, {});
+        return plain_ ? plain_ : connection.DetachSocket();
+    }
+}
+
+std::shared_ptr<StreamSocket> ServiceConnector::OpenTransport() {
+    const auto timeout = entry_.Config.ConnectionTimeout;
+    if (methods_ & HasPipe) {
+        methods_ = HasPipe;
+        return ConnectToNamedPipe(entry_.Config.PipeName, kPipeGreeting, timeout);
+    }
+    const auto socket = ConnectTcp(address_, timeout);
+    if (!socket) throw Common::Error(Messages::CannotEstablishConnection);
+    socket->SetKeepAlive();
+    return socket;
+}
+
+void ServiceConnector::NegotiateTls(Connection& connection) {
+    const EncryptionPolicy& client = entry_.Config.EncryptionOptions.Client;
+    const bool requires_encryption = client.Encryption == Demand::Required;
+    // Who has to know the server's certificate logs on over TLS or not at all, whatever the server
+    // says of itself; the data may go on without it.
+    const bool requires_certificate = client.CertificateAuthentication == Demand::Required;
+    const bool has_options = server_flags_ & HasOptions;
+
+    if (!(server_flags_ & HasTls) && (requires_encryption || requires_certificate)) {
+        Common::TraceError(4, Common::Error(Messages::ServerLacksEncryption));
+        throw Common::Error(Messages::ClientRequiresEncryption);
+    }
+    const bool wants_none = client.Encryption == Demand::Disabled && !requires_certificate;
+    if (wants_none && !(server_flags_ & HasTls && has_options))
+        return Trace("Connect to server without encryption");
+
+    if (has_options) {
+        if (const auto policy = AskForServerPolicy(connection)) server_ = *policy;
+        const auto compare = [](Demand own, Demand other, const Common::RaisedText& client_lacks,
+                                const Common::RaisedText& server_lacks) {
+            if (own == Demand::Disabled && other == Demand::Required)
+                throw Common::Error(client_lacks);
+            if (own == Demand::Required && other == Demand::Disabled)
+                throw Common::Error(server_lacks);
+        };
+        compare(client.Encryption, server_.Encryption, Messages::ClientLacksEncryption,
+                Messages::ServerLacksEncryption);
+        compare(client.CertificateAuthentication, server_.CertificateAuthentication,
+                Messages::ClientLacksCertificates, Messages::ServerLacksCertificates);
+        if (wants_none && server_.Encryption == Demand::Enabled)
+            return Trace("Connect to server without encryption");
+    }
+
+    Trace("Query server for ssl options");
+    const uint8_t insists = requires_certificate || (!has_options && requires_encryption);
+    SendFrame(connection, TlsFrame, {&insists, 1});
+    const auto answer = ReadBrowseMessage(connection);
+    if (!answer || answer->Type != TlsFrame || answer->Body.size() != 2) {
+        if (requires_encryption || requires_certificate)
+            throw Common::Error(Messages::ClientRequiresEncryption);
+        return;
+    }
+    Trace(answer->Body[0] ? "Server requires encryption" : "Server supports encryption");
+    const bool can_encrypt = answer->Body[1];
+    if (!can_encrypt) {
+        Trace("Server can't start encryption");
+        if (requires_certificate) throw Common::Error(Messages::NoServerCertificate);
+        if (!has_options && requires_encryption)
+            throw Common::Error(Messages::ServerLacksEncryption);
+    }
+
+    const uint16_t service = services_.size() == 1 ? services_.front().Id : 0xFFFF;
+    SSLClientSettings settings;
+    settings.Ciphers = CipherPolicy::Anonymous;
+    settings.PreferAes256 = entry_.Config.EncryptionOptions.PreferAes256;
+    settings.Callback = std::make_shared<PolicyBasedCallback>(entry_, service, checker_);
+    if (requires_certificate ||
+        (client.CertificateAuthentication == Demand::Enabled && can_encrypt)) {
+        settings.Policy = CertificatePolicy::ServerOnly;
+        settings.Ciphers = requires_certificate ? CipherPolicy::Certified : CipherPolicy::Any;
+    }
+    const bool encrypts_data =
+        (!has_options || server_.Encryption != Demand::Disabled) &&
+        (requires_encryption || (client.Encryption == Demand::Enabled && can_encrypt));
+
+    Trace("Start SSL");
+    const auto socket = connection.DetachSocket();
+    if (!encrypts_data) plain_ = socket;
+    connection.ResetSocket(CreateSSLClient(settings, socket));
+}
+
+std::optional<EncryptionPolicy> ServiceConnector::AskForServerPolicy(Connection& connection) const {
+    std::vector<uint8_t> flags;
+    Append(flags, EncodeEncryptionFlags(entry_.Config.EncryptionOptions.Client));
+    SendFrame(connection, OptionsFrame, flags);
+    const auto answer = ReadBrowseMessage(connection);
+    if (!answer || answer->Type != OptionsFrame || answer->Body.size() != 2) return std::nullopt;
+    EncryptionPolicy policy = server_;
+    DecodeEncryptionFlags(ReadU16(answer->Body, 0), policy);
+    return policy;
+}
+
+void ServiceConnector::LogOn(Connection& connection, bool probe) {
+    // Services from 0x8000 on are open to everybody.
+    const bool needs_user =
+        std::ranges::any_of(services_, [](Service service) { return service.Id < 0x8000; });
+    if (!provider_ || !needs_user) {
+        const auto answer = SendRequest(connection, probe, 0, {})
+                                ? ReadAnswer(connection, ConnectFrame)
+                                : std::nullopt;
+        const bool is_accepted =
+            answer && (answer->Result == Answer::Accepted || answer->Result == Answer::AcceptedToo);
+        if (!is_accepted) throw Common::Error(Messages::AuthenticationFailed);
+        return;
+    }
+
+    const bool has_credentials = !user_.empty() || !password_.empty();
+    if (has_local_service_ && (has_credentials || !IsLocalAddress({address_})))
+        methods_ &= ~LocalMethods;
+    uint32_t method = std::bit_floor(methods_);
+    const Common::String target = GetAuthenticationTarget(entry_.Config.AgentName, entry_.Name);
+    std::vector<uint8_t> token;
+    const auto begin = [&] { return provider_->CreateHandler(method, target, user_, password_); };
+    auto handler = begin();
+    auto status = handler ? handler->Step({}, token) : ClientAuthHandler::Failed;
+    if (status == ClientAuthHandler::Failed && method == SystemMethod && !user_.empty() &&
+        !password_.empty()) {
+        method = 0;
+        handler = begin();
+        status = handler ? handler->Step({}, token) : ClientAuthHandler::Failed;
+    }
+
+    Answer answer;
+    if (status != ClientAuthHandler::Failed) {
+        const bool is_sent = SendRequest(connection, probe, method, token);
+        auto first = is_sent ? ReadAnswer(connection, ConnectFrame) : std::nullopt;
+        if (!first) throw Common::Error(Messages::ConnectionRefused);
+        answer = std::move(*first);
+        if (answer.Result != Answer::Rejected && status == ClientAuthHandler::Continue)
+            status = handler->Step(answer.Token, token);
+    }
+    while (status != ClientAuthHandler::Failed && answer.Result == Answer::Continue) {
+        std::vector<uint8_t> body;
+        Append(body, static_cast<uint16_t>(token.size()));
+        AppendToken(body, token);
+        const bool is_sent = SendFrame(connection, AuthenticateFrame, body);
+        answer =
+            (is_sent ? ReadAnswer(connection, AuthenticateFrame) : std::nullopt).value_or(Answer());
+        if (answer.Result != Answer::Rejected) status = handler->Step(answer.Token, token);
+    }
+
+    if (answer.Result == Answer::NotStarted) throw Common::Error(Messages::ServiceNotStarted);
+    const bool is_accepted =
+        answer.Result == Answer::Accepted || answer.Result == Answer::AcceptedToo;
+    if (status != ClientAuthHandler::Complete || !is_accepted)
+        throw Common::Error(Messages::AuthenticationFailed);
+}
+
+bool ServiceConnector::SendRequest(Connection& connection, bool probe, uint32_t method,
+                                   ConstBytes token) const {
+    std::vector<uint8_t> body{probe};
+    Append(body, static_cast<uint16_t>(services_.size() * sizeof(Service)));
+    Append(body, static_cast<uint16_t>(method));
+    Append(body, static_cast<uint16_t>(token.size()));
+    for (const Service& service : services_) Append(body, service);
+    AppendToken(body, token);
+    return SendFrame(connection, ConnectFrame, body);
+}
+
+std::optional<ServiceConnector::Answer> ServiceConnector::ReadAnswer(Connection& connection,
+                                                                     uint16_t type) {
+    constexpr size_t kHeaderSize = 3;
+    const auto frame = ReadBrowseMessage(connection);
+    if (!frame || frame->Type != type || frame->Body.size() < kHeaderSize ||
+        frame->Body.size() != kHeaderSize + ReadU16(frame->Body, 1))
+        return std::nullopt;
+    Answer answer{.Result = {}, .Token = {frame->Body.begin() + kHeaderSize, frame->Body.end()}};
+    const uint8_t result = frame->Body[0];
+    answer.Result =
+        result <= Answer::NotStarted ? decltype(answer.Result)(result) : Answer::Rejected;
+    if (answer.Result == Answer::NotStarted) Trace("Protocol unavailable");
+    return answer;
+}
+
+}  // namespace Network

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "network/browsing/computer_identifier.h"
+#include "network/sockets/framed_connection.h"
+
+namespace Network {
+
+// One attempt to reach services of a computer: TCP or the agent's local pipe, then TLS, then the
+// log-on. What the two sides agree on belongs to this attempt alone.
+//
+// Each side's words are frames; numbers are little-endian. docs/agent_protocol.md draws them.
+class ServiceConnector {
+public:
+    // The services are those that the computer offers; `info` says in which version.
+    struct Service {
+        uint16_t Id, Version;
+    };
+
+    ServiceConnector(const ComputerEntry& entry, const SocketAddress& address,
+                     std::vector<Service> services, bool has_local_service,
+                     ClientAuthProvider* provider,
+                     std::shared_ptr<CheckCertificateCallback> checker);
+
+    // The connected stream, logged on; throws. With `probe` the server hangs up then.
+    std::shared_ptr<StreamSocket> Connect(bool probe);
+
+private:
+    // The server's word on a log-on.
+    struct Answer {
+        enum : uint8_t {
+            Accepted = 0,
+            Continue = 1,
+            Rejected = 2,
+            AcceptedToo = 3,
+            NotStarted = 4
+        } Result = Rejected;
+        std::vector<uint8_t> Token;
+    };
+
+    std::shared_ptr<StreamSocket> OpenTransport();
+    void NegotiateTls(Connection& connection);
+    std::optional<EncryptionPolicy> AskForServerPolicy(Connection& connection) const;
+    void LogOn(Connection& connection, bool probe);
+    bool SendRequest(Connection& connection, bool probe, uint32_t method, ConstBytes token) const;
+    static std::optional<Answer> ReadAnswer(Connection& connection, uint16_t type);
+
+    const ComputerEntry& entry_;
+    const SocketAddress address_;
+    const std::vector<Service> services_;
+    const bool has_local_service_;
+    ClientAuthProvider* const provider_;
+    const std::shared_ptr<CheckCertificateCallback> checker_;
+
+    uint32_t server_flags_, methods_;
+    Common::String user_, password_;
+    EncryptionPolicy server_;
+    std::shared_ptr<StreamSocket> plain_;  // what goes on after the log-on, if that isn't the TLS
+    bool may_use_pipe_;
+};
+
+}  // namespace Network

@@ -1,0 +1,106 @@
+#include "network/dead_session_aborter.h"
+
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <vector>
+
+#include "core/threads/thread_pool.h"
+
+namespace Network {
+namespace {
+
+using std::chrono::steady_clock;
+
+// Shared with the thread, on which the last reference to the aborter may go.
+struct Sessions {
+    struct Entry {
+        std::weak_ptr<Session> Watched;
+        std::chrono::milliseconds Interval;
+        steady_clock::time_point Deadline;
+    };
+
+    std::mutex Mutex;
+    std::condition_variable Changed;
+    std::map<const Session*, Entry> Entries;
+    bool IsStopping = false;
+};
+
+// Waits for the next deadline, or until something changes. Gives the sessions that are due.
+std::vector<std::weak_ptr<Session>> WaitForDeadline(Sessions& sessions,
+                                                    std::unique_lock<std::mutex>& lock) {
+    auto next = steady_clock::time_point::max();
+    for (const auto& [session, entry] : sessions.Entries) next = std::min(next, entry.Deadline);
+    if (next == steady_clock::time_point::max())
+        sessions.Changed.wait(lock);
+    else
+        sessions.Changed.wait_until(lock, next);
+
+    std::vector<std::weak_ptr<Session>> due;
+    const auto now = steady_clock::now();
+    for (auto& [session, entry] : sessions.Entries) {
+        if (entry.Deadline > now) continue;
+        due.push_back(entry.Watched);
+        entry.Deadline += ((now - entry.Deadline) / entry.Interval + 1) * entry.Interval;
+    }
+    return due;
+}
+
+uint32_t Watch(void* argument) {
+    const std::unique_ptr<std::shared_ptr<Sessions>> owner(
+        static_cast<std::shared_ptr<Sessions>*>(argument));
+    Sessions& sessions = **owner;
+    std::unique_lock lock(sessions.Mutex);
+    while (!sessions.IsStopping) {
+        const auto due = WaitForDeadline(sessions, lock);
+        lock.unlock();
+        for (const auto& watched : due)
+            if (const auto session = watched.lock(); session && !session->SendKeepAlive())
+                session->Close();
+        lock.lock();
+    }
+    return 0;
+}
+
+class DeadSessionAborter final : public SessionChecker {
+public:
+    DeadSessionAborter() {
+        auto argument = std::make_unique<std::shared_ptr<Sessions>>(sessions_);
+        thread_ = Common::CreateThread(Watch, argument.get());
+        argument.release();
+    }
+
+    ~DeadSessionAborter() override {
+        {
+            const std::lock_guard lock(sessions_->Mutex);
+            sessions_->IsStopping = true;
+        }
+        sessions_->Changed.notify_all();
+        if (!pthread_equal(thread_->GetHandle(), pthread_self())) thread_->Wait();
+    }
+
+    void Register(std::weak_ptr<Session> session, std::chrono::milliseconds interval) override {
+        const auto key = session.lock();
+        if (!key || interval.count() <= 0) return;
+        const std::lock_guard lock(sessions_->Mutex);
+        sessions_->Entries[key.get()] = {session, interval, steady_clock::now() + interval};
+        sessions_->Changed.notify_all();
+    }
+
+    void Unregister(const Session* session) override {
+        const std::lock_guard lock(sessions_->Mutex);
+        sessions_->Entries.erase(session);
+    }
+
+private:
+    const std::shared_ptr<Sessions> sessions_ = std::make_shared<Sessions>();
+    std::shared_ptr<Common::ThreadAccessor> thread_;
+};
+
+}  // namespace
+
+std::shared_ptr<SessionChecker> CreateDeadSessionAborter() {
+    return std::make_shared<DeadSessionAborter>();
+}
+
+}  // namespace Network

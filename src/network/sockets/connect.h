@@ -1,0 +1,29 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "core/file/posix_descriptor.h"
+#include "network/sockets/socket_address.h"
+#include "network/stream_socket.h"
+
+namespace Network {
+
+// Connects over TCP within the time; zero is no limit. Null when the connection doesn't stand.
+// The time holds for each wait while something is sent or received, too, and five times as long
+// for all of them together, until SetTimeouts changes it.
+std::shared_ptr<StreamSocket> ConnectTcp(const SocketAddress& address,
+                                         std::chrono::milliseconds timeout = {});
+
+// Over a connected socket of the system, which becomes its own.
+std::shared_ptr<StreamSocket> CreateInterruptibleSocket(Common::Descriptor descriptor,
+                                                        uint32_t type = InterruptibleSocketType);
+
+// Connects to a local socket, below /var/run unless the name begins with "/", and sends `value`,
+// which tells the server what comes. Throws 0x3043C or 0x3043D. For the time see ConnectTcp.
+std::shared_ptr<StreamSocket> ConnectToNamedPipe(const std::string& name, uint32_t value,
+                                                 std::chrono::milliseconds timeout = {});
+
+}  // namespace Network
