@@ -56,8 +56,10 @@ std::shared_ptr<ItemReader> OpenGroupedRoot(
     const std::vector<std::shared_ptr<ItemStorageReader>>& storages,
     const std::shared_ptr<LinkResolver>& resolver) {
     Members roots;
-    for (const auto& storage : storages)
-        if (auto root = storage->OpenRoot(resolver)) roots.push_back(std::move(root));
+    // From the end: "SqliteRanked" comes last and needs its own numbers for property names, while
+    // older storages make do with any.
+    for (const auto& storage : storages | std::views::reverse)
+        if (auto root = storage->OpenRoot(resolver)) roots.insert(roots.begin(), std::move(root));
     if (roots.empty()) return nullptr;
     if (roots.size() == 1) return roots.front();
     return std::make_shared<GroupedItemReader>(std::move(roots));

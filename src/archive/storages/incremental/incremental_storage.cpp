@@ -1,0 +1,221 @@
+#include "archive/storages/incremental/incremental_storage.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "archive/items/property_name_encoder.h"
+#include "archive/storages/chains.h"
+#include "archive/storages/common_storage.h"
+#include "archive/storages/incremental/item_reader.h"
+#include "archive/storages/incremental/messages.h"
+#include "archive/storages/storage_version.h"
+#include "core/common/checked_cast.h"
+#include "core/common/tracing.h"
+#include "io/enumerators.h"
+
+namespace VizOdiziv {
+namespace Incremental {
+namespace {
+
+const StorageVersion kIncrementalVersion{u"Incremental", 1};
+
+// What the storage's readers share. A chain is a bunch, and the last one knows all backups.
+class OpenedStorage {
+public:
+    OpenedStorage(const std::shared_ptr<ArchivePlace>& place, std::u16string_view password,
+                  uint64_t last_chain)
+        : Place(place),
+          Bunches(std::make_shared<BunchCache>(place, password)),
+          LastChain(last_chain),
+          Chains(place, ReadChainList(*place, kIncrementalVersion.Storage + u".chains"),
+                 GetMetaStreamName) {}
+
+    const Metadata& GetMeta() const { return meta_.Get(); }
+
+    // Null when there is none. Where a clock was wrong the times may overlap: the last one counts.
+    const BunchEntry* FindBunchByTime(int64_t backup_time) const {
+        for (const BunchEntry& bunch : GetMeta().Bunches | std::views::reverse)
+            if (bunch.Holds(backup_time)) return &bunch;
+        return nullptr;
+    }
+
+    const RootItemDescriptor* FindLastRootOfChain() const;
+
+    const std::shared_ptr<ArchivePlace> Place;
+    const std::shared_ptr<const BunchCache> Bunches;
+    const uint64_t LastChain;
+    mutable ActualChainRegistry Chains;
+
+private:
+    const LazyValue<Metadata> meta_{[this] { return Bunches->ReadMeta(LastChain); }};
+};
+
+const RootItemDescriptor* OpenedStorage::FindLastRootOfChain() const {
+    const auto& [bunches, roots] = GetMeta();
+    const auto bunch = std::ranges::find(bunches, LastChain, &BunchEntry::Number);
+    if (bunch == bunches.end()) return nullptr;
+    for (const RootItemDescriptor& root : roots | std::views::reverse)
+        if (bunch->Holds(root.Item.BackupTime)) return &root;
+    return nullptr;
+}
+
+// ---- Backups
+
+// The place knows only how much of a backup lies outside the bunches.
+class SessionItemReaderWrapper final : public ItemReaderDelegate {
+public:
+    SessionItemReaderWrapper(std::shared_ptr<ItemReader> backup,
+                             std::shared_ptr<const BunchCache> bunches, uint64_t bunch,
+                             const BlockRange& data)
+        : ItemReaderDelegate(std::move(backup)),
+          bunches_(std::move(bunches)),
+          bunch_(bunch),
+          data_(data) {}
+
+    void ReadProperties(uint32_t rank, PropertyTree& properties) const override {
+        reader_->ReadProperties(rank, properties);
+        if (rank != kComputedPropertiesRank) return;
+        if (const auto size = FindTreeProperty<uint64_t>(properties, "BackupMetaSize"))
+            properties["BackupSize"] = *size + GetDataSize();
+    }
+
+private:
+    uint64_t GetDataSize() const {
+        if (data_.Size != 0) return data_.Size;
+        const uint64_t end = bunches_->GetTotalSize(bunch_);
+        return end - std::min(end, data_.Position);
+    }
+
+    const std::shared_ptr<const BunchCache> bunches_;
+    const uint64_t bunch_;
+    const BlockRange data_;
+};
+
+class IncrementalRootReader final : public ItemReader,
+                                    public std::enable_shared_from_this<IncrementalRootReader> {
+public:
+    IncrementalRootReader(std::shared_ptr<const OpenedStorage> storage,
+                          std::shared_ptr<LinkResolver> resolver)
+        : storage_(std::move(storage)), resolver_(std::move(resolver)) {}
+
+    std::shared_ptr<ItemReader> GetChild(const ItemUid& name) const override {
+        for (const RootItemDescriptor& root : storage_->GetMeta().Roots)
+            if (root.Item.Name == name.FullPath &&
+                (name.BackupTime == 0 || name.BackupTime == root.Item.BackupTime) &&
+                IsActualSession(root))
+                return CreateSessionReader(root);
+        return nullptr;
+    }
+
+    std::unique_ptr<ItemReaderEnumerator> GetChildren() const override {
+        const std::vector<RootItemDescriptor>& roots = storage_->GetMeta().Roots;
+        const auto self = shared_from_this();
+        return MakeTransformingEnumerator(
+            MakeFilteringEnumerator(
+                MakeContainerEnumerator(std::views::iota(size_t{0}, roots.size())),
+                [self, &roots](size_t index) { return self->IsActualSession(roots[index]); }),
+            [self, &roots](size_t index) { return self->CreateSessionReader(roots[index]); });
+    }
+
+    uint32_t GetRank() const override { return 0; }
+    ItemUid GetUid() const override { return {}; }
+
+private:
+    uint64_t GetBunchByTime(const RootItemDescriptor& root) const {
+        const BunchEntry* const bunch = storage_->FindBunchByTime(root.Item.BackupTime);
+        if (!bunch) throw Common::Error(Messages::BackupNotInBunches);
+        return bunch->Number;
+    }
+    bool IsActualSession(const RootItemDescriptor& root) const {
+        return storage_->Chains.IsActual(GetBunchByTime(root));
+    }
+
+    std::shared_ptr<ItemReader> CreateSessionReader(const RootItemDescriptor& root) const {
+        const uint64_t bunch = GetBunchByTime(root);
+        return std::make_shared<SessionItemReaderWrapper>(
+            CreateSessionItemReaderCommonWrapper(
+                CreateRootItemReader(storage_->Bunches, storage_->LastChain, bunch, root.Item,
+                                     resolver_),
+                bunch, *storage_->Place),
+            storage_->Bunches, bunch, root.Data);
+    }
+
+    const std::shared_ptr<const OpenedStorage> storage_;
+    const std::shared_ptr<LinkResolver> resolver_;
+};
+
+// ---- The storage
+
+class IncrementalStorageReader final : public ItemStorageReader {
+public:
+    explicit IncrementalStorageReader(std::shared_ptr<const OpenedStorage> storage)
+        : storage_(std::move(storage)) {}
+
+    std::shared_ptr<ItemReader> OpenRoot(const std::shared_ptr<LinkResolver>& resolver) override {
+        InitPropertyEncoding(*resolver->GetPropertyNameEncoder());
+        return std::make_shared<IncrementalRootReader>(storage_, resolver);
+    }
+
+    bool IsChainMissing(uint64_t chain) override { return storage_->Chains.IsMissing(chain); }
+
+    DeletionPlan GroupByChain(const BackupTimes& backups) override {
+        DeletionPlan plan;
+        for (const RootItemDescriptor& root : storage_->GetMeta().Roots) {
+            const int64_t time = root.Item.BackupTime;
+            if (!backups.contains(time)) continue;
+            const BunchEntry* const bunch = storage_->FindBunchByTime(time);
+            if (bunch && storage_->Chains.IsActual(bunch->Number)) plan[bunch->Number].insert(time);
+        }
+        return plan;
+    }
+
+    // Without a writer none can be deleted.
+    DeletionPlan KeepFullyCoveredChains(const DeletionPlan&) override { return {}; }
+
+    std::optional<uint32_t> GetArchiveVersion(const std::shared_ptr<LinkResolver>&) override {
+        const RootItemDescriptor* const backup = storage_->FindLastRootOfChain();
+        if (!backup) return {};
+        return backup->ArchiveVersion;
+    }
+
+private:
+    // Other storages take over these numbers. Here names are texts, so it does no harm when one of
+    // them has another number already.
+    void InitPropertyEncoding(PropertyNameEncoder& encoder) const {
+        const RootItemDescriptor* const backup = storage_->FindLastRootOfChain();
+        if (!backup || backup->ArchiveVersion <= 2) return;
+        for (size_t i = 0; i < backup->PropertyNames.size(); ++i) {
+            const std::string& name = backup->PropertyNames[i];
+            if (name.empty()) continue;
+            const auto id = Common::CheckedCast<uint16_t>(i);
+            Common::TraceExceptionOf([&] { encoder.Register(name, id); });
+        }
+    }
+
+    const std::shared_ptr<const OpenedStorage> storage_;
+};
+
+}  // namespace
+}  // namespace Incremental
+
+ItemStorage OpenIncrementalStorage(const std::shared_ptr<ArchivePlace>& place,
+                                   const ArchiveOpenParameters& parameters) {
+    using namespace Incremental;
+    ItemStorage storage;
+    storage.Name = kIncrementalVersion.Storage;
+    const uint8_t version = kIncrementalVersion.Read(*place);
+    if (version > kIncrementalVersion.Current) {
+        Common::TraceErrorAtLevel3(kIncrementalVersion.MakeUnsupportedError(version));
+        return storage;
+    }
+    // What can't be read just now is no reason to refuse a writer: this storage gets none.
+    const auto chain =
+        FindLastChain(*place, kIncrementalVersion.Storage, MODE_READ, GetMetaStreamName).Last;
+    if (!chain) return storage;
+    const auto& options = parameters.ReadOptions;
+    storage.Reader = std::make_shared<IncrementalStorageReader>(std::make_shared<OpenedStorage>(
+        place, options ? std::u16string_view(options->Password) : std::u16string_view(), *chain));
+    return storage;
+}
+
+}  // namespace VizOdiziv
