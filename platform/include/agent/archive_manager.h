@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "agent/archive_management.h"
+#include "agent/backup_location.h"
 #include "core/common/guid.h"
 #include "core/ref/ref.h"
 #include "core/xml/xml_tag.h"
@@ -29,8 +30,14 @@ public:
     virtual void Reserved4() {}
     virtual void Reserved5() {}
     virtual void Reserved6() {}
-    virtual void Reserved7() {}
-    virtual void Reserved8() {}
+
+    // Throws. Without options the location has its own.
+    virtual std::shared_ptr<Backup::BackupLocation> OpenLocation(
+        const Common::String& place_uri, const Credentials& credentials,
+        std::unique_ptr<Backup::BackupOptions> options, const Backup::OperationSettings& settings,
+        const Common::Ref<Messenger>& messenger) = 0;
+    virtual std::unique_ptr<Backup::BackupOptions> CreateBackupOptions() = 0;
+
     virtual void Reserved9() {}
     virtual void Reserved10() {}
     virtual Common::Ref<Messenger> CreateMessenger(uint32_t kind) = 0;  // only 0 is known

@@ -9,6 +9,7 @@
 #include "core/common/error.h"
 #include "core/common/guid.h"
 #include "core/file/dir.h"
+#include "dto/configuration_management.h"
 #include "dto/credentials.h"
 #include "io/data_enumerator.h"
 
@@ -32,10 +33,27 @@ class BackupLocation;
 
 namespace Impl {
 
+// Decides what becomes of an event during the agent's work on archive data: the agent fills it in
+// and calls OnEvent, which leaves the answer.
+class ArchiveCallback {
+public:
+    enum : int32_t { ErrorEvent = 1 };
+    enum : uint32_t { GoOn = 0, Stop = 1 };
+
+    virtual ~ArchiveCallback() = default;
+    virtual void OnEvent() = 0;
+
+    int32_t Kind = 0;
+    Common::Error Error;
+    uint32_t Answer = GoOn;
+};
+
 // What the agent was given for its work on archive data.
 class ArchiveCallbackHolder {
 public:
     virtual ~ArchiveCallbackHolder() = default;
+    virtual void SetCallback(std::shared_ptr<ArchiveCallback>) {}
+    virtual std::shared_ptr<ArchiveCallback> GetCallback() { return nullptr; }
     virtual std::optional<Common::Credentials> GetCredentials() = 0;  // that open the location
 };
 
@@ -87,6 +105,35 @@ struct BackupOptions {
     bool IsCloudOrTape = false;
     bool OptionFlag = false;
     uint64_t OptionValue = 0;
+
+    // From the options of whoever opens the archive; those called opaque are between him and the
+    // agent.
+    std::vector<std::string> OpaqueTexts;
+    std::optional<ConfigurationManagement::MultistreamingOptions> Multistreaming;
+    std::optional<ConfigurationManagement::MultiplexingOptions> Multiplexing;
+    Common::Guid OpaqueIds[3];
+    ConfigurationManagement::ErrorConfiguration ErrorHandling;
+    uint32_t BackupKind = 0;
+    ConfigurationManagement::FtpConnectionConfiguration FtpConnection;
+    struct {
+        std::string Address, UserName, Password;
+        uint16_t Port = 80;
+    } ProxyServer;
+    ConfigurationManagement::EjectingRules EjectingRules;
+    bool IsCataloged = false;
+    bool OpaqueFlags[6] = {};
+    uint32_t OpaqueNumbers[3] = {};
+    Common::String PreloadingPath;
+};
+
+// How the agent goes on after errors while it works on a location.
+struct OperationSettings {
+    bool IsSilent = false;
+    bool GivesUp = false;
+    uint32_t RetryPeriod = 0;  // in seconds
+    uint32_t RetryCount = 0;
+    bool Retries[2] = {};  // both say the same
+    bool OpaqueFlags[2] = {};
 };
 
 class LocationTraits {
@@ -145,6 +192,8 @@ public:
 class BackupLocation {
 public:
     virtual ~BackupLocation() = default;
+
+    virtual Common::String GetType() { return {}; }  // "bsp" for those that another agent serves
 
     virtual void SetBackupOptions(const BackupOptions& options) = 0;
     virtual BackupOptions GetBackupOptions() = 0;

@@ -1,9 +1,10 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
+#include "agent/backup_location.h"
 #include "core/common/guid.h"
-#include "core/text/utf16.h"
 
 namespace VizOdiziv {
 
@@ -15,5 +16,9 @@ public:
                              std::vector<Common::Guid>& ids) = 0;
     virtual ~TapeSliceEnumerator() = default;
 };
+
+// Works on a copy of the location. The password is that of its archives.
+std::shared_ptr<TapeSliceEnumerator> CreateTapeSliceEnumerator(Backup::BackupLocation& location,
+                                                               const Common::String& password);
 
 }  // namespace VizOdiziv

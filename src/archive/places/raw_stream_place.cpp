@@ -1,0 +1,170 @@
+#include "archive/places/raw_stream_place.h"
+
+#include "archive/items/messages.h"
+#include "archive/places/messages.h"
+#include "archive/places/raw_stream_cache.h"
+#include "backup/cached_streams.h"
+#include "backup/volume_names.h"
+#include "core/common/exception.h"
+#include "io/files/file_delegate.h"
+
+namespace VizOdiziv {
+namespace {
+
+using Common::Error;
+using Common::ri_file;
+using Common::rio_file;
+using Common::String;
+
+constexpr uint32_t kStreamMode = 0;  // of the location: the stream by its own name
+
+BackupStreamAccessor::CreationMode GetCreationMode(uint32_t flags) {
+    switch (flags & (STREAM_OLD_FORMAT | STREAM_FOLDER_ARCHIVE | STREAM_NEW_FORMAT)) {
+        case STREAM_FOLDER_ARCHIVE:
+            return BackupStreamAccessor::FOLDER_ARCHIVE;
+        case STREAM_NEW_FORMAT:
+            return BackupStreamAccessor::NEW_FORMAT;
+        case STREAM_OLD_FORMAT:
+            return BackupStreamAccessor::OLD_FORMAT;
+    }
+    throw Error(Messages::StreamModeNotSupported, flags);
+}
+
+class RawStreamArchivePlace final : public SimpleArchivePlaceBase {
+public:
+    RawStreamArchivePlace(std::shared_ptr<AppArchiveData> data,
+                          std::shared_ptr<BackupStreamAccessor> accessor,
+                          std::shared_ptr<TapeSliceEnumerator> slices,
+                          std::shared_ptr<ArchiveLock> lock, uint32_t mode, bool is_cached,
+                          std::function<void(ArchivePlace&, const String&)> remover)
+        : is_read_only_(IsReadMode(mode)),
+          remover_(std::move(remover)),
+          slices_(std::move(slices)),
+          lock_(std::move(lock)),
+          data_(std::move(data)),
+          accessor_(std::move(accessor)),
+          cache_(is_cached && !Backup::Utils::HasQxfxExtension(data_->GetName())
+                     ? accessor_->GetUri()
+                     : String()) {
+        lock_->Lock(is_read_only_ ? READ_LOCK : WRITE_LOCK);
+    }
+
+    String GetUri() override { return accessor_->GetUri(); }
+    std::shared_ptr<Common::rio_dir> GetLocationDirectory() override {
+        return accessor_->GetLocationDirectory();
+    }
+
+    std::shared_ptr<ri_file> OpenForRead(const String& name, uint32_t flags) override {
+        auto file = accessor_->OpenStream(name, kStreamMode)->OpenForRead();
+        if (!IsCached(name, flags)) return file;
+        return backupmedia::CreateReadOnlyCachedFile(
+            std::make_unique<RIFileDelegate>(std::move(file)), cache_.Open(name));
+    }
+    std::shared_ptr<rio_file> OpenForWrite(const String& name, uint32_t flags) override {
+        EnsureWritable();
+        String real_name;
+        auto file = accessor_->CreateStream(name, GetCreationMode(flags), real_name);
+        Common::CheckExpression(name == real_name, "name == realName");
+        return WrapForWrite(name, flags, std::move(file));
+    }
+    std::shared_ptr<rio_file> OpenForReadWrite(const String& name, uint32_t flags) override {
+        EnsureWritable();
+        return WrapForWrite(name, flags, accessor_->OpenStream(name, kStreamMode)->OpenForWrite());
+    }
+
+    void Rename(const String& from, const String& to) override {
+        EnsureWritable();
+        accessor_->RenameStream(from, to);
+        cache_.Rename(from, to);
+    }
+    Error CheckDataIntegrity(const String&) override { return {}; }
+    bool DoesExist(const String& name) override {
+        if (accessor_->DoesStreamExist(name)) return true;
+        cache_.Remove(name);
+        return false;
+    }
+    void Delete(const String& name) override {
+        EnsureWritable();
+        cache_.Remove(name);
+        accessor_->DeleteStream(name);
+    }
+    bool DeleteAll() override {
+        EnsureWritable();
+        remover_(*this, data_->GetName());
+        return true;
+    }
+
+    uint64_t GetSize() override { return data_->GetSize(); }
+    uint64_t GetSize(const String& name) override {
+        return accessor_->OpenStream(name, kStreamMode)->GetSize();
+    }
+    std::shared_ptr<BackupsAccessor> GetBackupsAccessor() override { return nullptr; }
+    std::shared_ptr<DeletionCoordinator> GetDeletionCoordinator() override {
+        return std::make_shared<DeletionCoordinator>();
+    }
+    std::shared_ptr<TapeSliceEnumerator> GetTapeSliceEnumerator() override {
+        if (!slices_) throw Error(Messages::OperationNotSupported);
+        return slices_;
+    }
+
+    void Commit(const std::optional<Common::Guid>&, bool) override { EnsureWritable(); }
+    void Close() override {
+        accessor_.reset();
+        data_.reset();
+        lock_.reset();
+    }
+
+    void Dump(const String& name, const String& prefix) { cache_.Dump(name, prefix); }
+    const std::shared_ptr<ArchiveLock>& GetLock() const { return lock_; }
+
+private:
+    void EnsureWritable(Common::Here here = {}) const {
+        if (is_read_only_) throw Error(Common::RaisedText(Messages::ArchiveReadOnly, here));
+    }
+    bool IsCached(const String& name, uint32_t flags) const {
+        return flags & STREAM_CACHED && cache_.Caches(name);
+    }
+    std::shared_ptr<rio_file> WrapForWrite(const String& name, uint32_t flags,
+                                           std::shared_ptr<rio_file> file) {
+        if (!IsCached(name, flags)) return file;
+        return backupmedia::CreateReadWriteCachedFile(
+            std::make_unique<RioFileDelegate>(std::move(file)), cache_.Open(name));
+    }
+
+    const bool is_read_only_;
+    const std::function<void(ArchivePlace&, const String&)> remover_;
+    const std::shared_ptr<TapeSliceEnumerator> slices_;
+    std::shared_ptr<ArchiveLock> lock_;  // goes after those below
+    std::shared_ptr<AppArchiveData> data_;
+    std::shared_ptr<BackupStreamAccessor> accessor_;
+    RawStreamCache cache_;
+};
+
+RawStreamArchivePlace* FindRawStreamPlace(ArchivePlace& outermost) {
+    ArchivePlace* place = &outermost;
+    while (auto* wrapper = dynamic_cast<ArchivePlaceDelegate*>(place))
+        place = wrapper->GetDelegatee().get();
+    return dynamic_cast<RawStreamArchivePlace*>(place);
+}
+
+}  // namespace
+
+std::unique_ptr<ArchivePlace> CreateRawStreamArchivePlace(
+    std::shared_ptr<AppArchiveData> data, std::shared_ptr<BackupStreamAccessor> accessor,
+    std::shared_ptr<TapeSliceEnumerator> slices, std::shared_ptr<ArchiveLock> lock, uint32_t mode,
+    bool is_cached, std::function<void(ArchivePlace& place, const String& name)> remover) {
+    return std::make_unique<RawStreamArchivePlace>(std::move(data), std::move(accessor),
+                                                   std::move(slices), std::move(lock), mode,
+                                                   is_cached, std::move(remover));
+}
+
+void DumpCachedRawStream(ArchivePlace& place, const String& name, const String& prefix) {
+    if (auto* raw_place = FindRawStreamPlace(place)) raw_place->Dump(name, prefix);
+}
+
+std::shared_ptr<ArchiveLock> FindRawStreamLock(ArchivePlace& place) {
+    const auto* raw_place = FindRawStreamPlace(place);
+    return raw_place ? raw_place->GetLock() : nullptr;
+}
+
+}  // namespace VizOdiziv

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <functional>
+
+#include "archive/places/archive_lock.h"
+#include "archive/places/archive_place.h"
+#include "archive/places/locations/tape_slices.h"
+#include "archive/places/meta/app_archive_data.h"
+
+namespace VizOdiziv {
+
+// The place of archives whose streams are files of the same names, without metadata of its own.
+// What is written is there at once; a commit adds nothing.
+//
+// With `is_cached`, streams opened as STREAM_CACHED are read from a copy on this machine. `remover`
+// deletes what the storage in the place holds, when the whole archive is to go.
+//
+// Waits for the lock, unless it is held.
+std::unique_ptr<ArchivePlace> CreateRawStreamArchivePlace(
+    std::shared_ptr<AppArchiveData> data, std::shared_ptr<BackupStreamAccessor> accessor,
+    std::shared_ptr<TapeSliceEnumerator> slices, std::shared_ptr<ArchiveLock> lock, uint32_t mode,
+    bool is_cached, std::function<void(ArchivePlace& place, const Common::String& name)> remover);
+
+// For those who know only the outermost place around one of this kind; without one these do
+// nothing.
+
+// Keeps a copy of the cached stream as it is now, under the next number and the prefix, if the
+// cache has a file "archive_cache.config" that asks for it.
+void DumpCachedRawStream(ArchivePlace& place, const Common::String& name,
+                         const Common::String& prefix);
+
+std::shared_ptr<ArchiveLock> FindRawStreamLock(ArchivePlace& place);  // or null
+
+}  // namespace VizOdiziv
