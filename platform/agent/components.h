@@ -4,7 +4,7 @@
 
 #include "account.h"
 #include "agent/access_management.h"
-#include "agent/archive_management.h"
+#include "agent/archive_manager.h"
 #include "agent/configuration_accessor.h"
 #include "agent/data_management.h"
 #include "agent/http.h"
@@ -70,6 +70,7 @@ public:
                 return profiles_.get();
             case ArchiveManagement::kArchiveManagerId:
             case ArchiveManagement::kArchiveBrowserId:
+            case LocationManagement::kLocationManagerId:
                 return backups_.get();
             case Http::kTransportFactoryId:
                 return http_client_.get();

@@ -16,15 +16,18 @@ using Common::Guid;
 using Common::String;
 
 constexpr uint32_t kNotFound = 1;
+constexpr uint32_t kStorageCredentials = 5;
 
 class Profiles final : public Core::Component,
                        public Common::DynamicCasterImpl,
                        public ProfileVault,
-                       public ProfileView {
+                       public ProfileView,
+                       public CredentialsResolverManager {
 public:
     explicit Profiles(const std::string& folder) : path_(folder + "/profiles") {
         RegisterInterface<ProfileVault>(*this);
         RegisterInterface<ProfileView>(*this);
+        RegisterInterface<CredentialsResolverManager>(*this);
     }
 
     uint32_t GetVersion() override { return 1; }
@@ -55,6 +58,23 @@ public:
     void FindOfSystem(const CallerIdentity& caller, uint32_t kind, const String& key, bool& found,
                       ProfileCredentials& credentials) override {
         Find(caller, kSystemProfileId, kind, key, found, credentials);
+    }
+
+    Error Resolve(const Logon& logon, Common::Credentials& credentials) override {
+        if (logon.UserName.size() < 2 || logon.UserName[0] != u'\2') {
+            credentials = {logon.UserName, logon.Password};
+            return {};
+        }
+        try {
+            bool found = false;
+            ProfileCredentials kept;
+            FindOfSystem({}, kStorageCredentials, logon.UserName.substr(1), found, kept);
+            if (!found) return Error(kNotFound, "There are no such credentials.");
+            credentials = {kept.UserName, kept.Password};
+            return {};
+        } catch (const Error& error) {
+            return error;
+        }
     }
 
 private:

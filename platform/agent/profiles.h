@@ -13,4 +13,7 @@
 //
 // PROFILE is a GUID in capitals, or "system" for the machine's own profile; KIND and TYPE are
 // numbers. Each question reads the file, a secret one, afresh.
+//
+// A logon whose user name is the character 2 and a KEY stands for the machine's own credentials of
+// KIND 5 under that key. Any other stands for itself.
 std::unique_ptr<Core::Component> OpenProfiles(const std::string& folder);

@@ -72,6 +72,9 @@ private:
     // names an archive, which others may share, that is its first backup there.
     SliceParams GetSliceParamsFromUri(const HostdeckResource& resource,
                                       const SliceOptions& options);
+    // That of the row's backup alone. If the catalogue has only its archive's, the agent is asked,
+    // with the password and the credentials that are there already.
+    void SetSliceUri(SliceParams& slice, const Por::ConstUnit& row);
     ArchiveManagement::SliceDescription FindSliceByUri(const SliceParams& slice);
 
     // ---- Mounts (mount_requests.cpp)

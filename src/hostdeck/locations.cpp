@@ -5,6 +5,7 @@
 #include "core/common/error.h"
 #include "core/file/os_path.h"
 #include "core/text/string_utils.h"
+#include "core/uri/hide_secrets.h"
 #include "hostdeck/messages.h"
 #include "io/paths/uri_parsing.h"
 
@@ -85,8 +86,9 @@ void RecoveryPointLocations::WriteTo(Json::Value& result) const {
             all.append(Json::Int64{point});
         }
         Json::Value entry;
-        entry["id"] = Common::Utf8FromUtf16(id);
-        entry["name"] = Common::Utf8FromUtf16(location.name);
+        // Customers read this, and the logon is the provider's.
+        entry["id"] = Common::Utf8FromUtf16(Common::HideSecretsInUris(id));
+        entry["name"] = Common::Utf8FromUtf16(Common::HideSecretsInUris(location.name));
         entry["type"] = location.kind;
         entry["recoveryPoints"] = points;
         locations.append(entry);

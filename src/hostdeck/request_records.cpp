@@ -110,14 +110,6 @@ bool HasMetaPair(const Por::ConstUnit& pairs, const String& key, const String& v
     });
 }
 
-String GetSliceUri(const Por::ConstUnit& row) {
-    const auto attributes = row["Attributes"];
-    const String uri = attributes["SliceUri"].GetValue<String>({});
-    const bool is_archive =
-        uri == GetMetaValue(attributes["MetaInformation"], u"slice-stream-name");
-    return is_archive ? attributes["ID"].GetValue<String>({}) : uri;
-}
-
 bool HasSupportedPanel(const std::set<std::string>& applications) {
     return std::ranges::any_of(std::initializer_list<const char*>{"Plesk", "cPanel", "DirectAdmin",
                                                                   "VirtualMin", "ISPManager"},

@@ -103,10 +103,6 @@ Common::String GetMetaValue(const Por::ConstUnit& pairs, const Common::String& k
 bool HasMetaPair(const Por::ConstUnit& pairs, const Common::String& key,
                  const Common::String& value);
 
-// What opens the backup of a row: its URI, or its id where that URI is the one of the archive, in
-// which others may have backups too.
-Common::String GetSliceUri(const Por::ConstUnit& row);
-
 // Whether one of the applications is a panel that the add-on knows, to the letter.
 bool HasSupportedPanel(const std::set<std::string>& applications);
 

@@ -76,8 +76,10 @@ TEST(Mounts, OfContainersAreTheirOwnInSharedArchives) {
         EXPECT_EQ(ask("mount")["pathes"][0], provider.Path("mounts/102/1766534400/disk1"));
         ask("unmountAll");
         EXPECT_EQ(provider.Ask("mount", kArchive, "101")["error"]["code"], -32003);
-        if (id == archive) continue;  // nothing else tells them apart
         EXPECT_EQ(ask("getPanelMetaData")["metadata"], "own");
+        EXPECT_EQ(
+            provider.Ask("getPanelMetaData", R"({"recoveryPoint": 1766534400})", "102")["result"],
+            ask("getPanelMetaData"));
         EXPECT_TRUE(ask("recoverMachine").isObject());
     }
     for (const Json::Value& recovery : provider.ReadJson("server/recoveries.json"))

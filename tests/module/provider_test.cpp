@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "agent/archive_management.h"
+#include "agent/archive_manager.h"
 #include "agent/http.h"
 #include "agent/mundrel_client.h"
 #include "core/common/component_registry.h"
@@ -215,6 +215,54 @@ TEST_F(ProviderTest, BackupsAreListedAndOpened) {
         EXPECT_FALSE(slice->GetView(view));
         EXPECT_TRUE(view->OpenDir(u"disk1")->OpenDir(u"home")->OpenI(u"metadata.json", 1));
     }
+}
+
+TEST_F(ProviderTest, BackupsLeadToTheirArchives) {
+    using namespace ArchiveManagement;
+    auto& uris = Get<BackupURIService>(kArchiveBrowserId);
+    auto& manager = Get<ArchiveManagerInternal>(kArchiveBrowserId);
+    auto& locations =
+        Get<LocationManagement::LocationManager>(LocationManagement::kLocationManagerId);
+    const Credentials share{u"backup", u"share secret"};
+    const struct {
+        Common::String archive, slice;
+        Credentials credentials;
+        uint32_t location_type;
+        bool has_application;
+    } backups[] = {
+        {u"/backups/hostdeck-1.qxfx", u"/2", {}, 1, true},
+        {u"/backups/hostdeck-101-2.qxfx", u"/6", {}, 1, false},
+        {u"//nas/backups/hostdeck-1.qxfx", u"/4", share, 2, true},
+        {u"avfs:/online?account=web&computer=web1&stream=host", u"&slice_offset=5", {}, 9, true},
+    };
+    std::set<Common::String> ids;
+    for (const auto& [archive, slice, credentials, type, has_application] : backups) {
+        const Common::String uri = archive + slice;
+        EXPECT_EQ(uris.GetUriType(uri), URI_SLICE);
+        EXPECT_EQ(uris.GetUriType(archive), URI_ARCHIVE);
+        Common::String id, path;
+        EXPECT_FALSE(uris.GetSliceId(uri, credentials, id));
+        ids.insert(id);
+        EXPECT_FALSE(uris.ResolveBackupPath(uri, credentials, {}, path));
+        EXPECT_EQ(path, archive);
+
+        std::vector<ArchiveInfo> archives;
+        EXPECT_FALSE(manager.FindArchives({uri, archive}, credentials, archives));
+        ASSERT_EQ(archives.size(), 1u);
+        LocationManagement::LocationInfo location;
+        EXPECT_FALSE(locations.FindLocationByUri(archive, credentials, 0, location));
+        EXPECT_EQ(location.Descriptor.Type, type);
+        ArchiveInfo resolved;
+        EXPECT_FALSE(manager.ResolveArchive(location.Uri, archives[0].Name, credentials, resolved));
+        EXPECT_EQ(resolved.Uri, archive);
+
+        std::vector<SliceInfo> slices;
+        EXPECT_FALSE(manager.GetSliceInfos({uri}, {}, credentials, 1, slices));
+        ASSERT_EQ(slices.size(), 1u);
+        const Common::String applications = slices[0].MetaInformation["aaib_metainfo"];
+        EXPECT_EQ(applications.find(u"8F0372E1") != applications.npos, has_application);
+    }
+    EXPECT_EQ(ids.size(), std::size(backups));
 }
 
 // The outside programs, as the module runs them.

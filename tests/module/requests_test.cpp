@@ -10,6 +10,7 @@ using testing::Not;
 using testing::StartsWith;
 
 constexpr char kHost[] = "", kWithBackups[] = "101", kWithout[] = "102";
+constexpr char kNoMetadata[] = "-32003 The backup contains no cPanel data.";
 
 // The result, or the error's code and message. "DATA" stands for the provider's folder.
 std::string Ask(Provider& provider, const char* container, const char* method,
@@ -101,6 +102,8 @@ TEST_F(RequestsTest, OpenBackups) {
     const std::string kLocked = R"({"sliceURI": "/locked/hostdeck-1.qxfx/3", "password": )";
     const std::string kOwn = R"({"sliceURI": "/backups/hostdeck-101-2.qxfx/6"})";
     const std::string kOfHost = R"({"sliceURI": "/backups/hostdeck-1.qxfx/2"})";
+    const char kMetadataOfHost[] =
+        R"({"metadata":"{\"panel\": \"cPanel\", \"accounts\": [\"alice\", \"bob\"]}"})";
     Try({
         {kHost, "mount", R"({"recoveryPoint": 1766448000})",
          R"({"pathes":["DATA/mounts/0/1766448000/disk1"]})"},
@@ -124,8 +127,14 @@ TEST_F(RequestsTest, OpenBackups) {
          R"({"metadata":"{\n    \"panel\": \"cPanel\",\n    \"accounts\": [\n        \"carol\")"},
         {kWithBackups, "getPanelMetaData", kOwn, R"({"metadata":")"},
         {kWithBackups, "getPanelMetaData", kOfHost, "-32003 "},
-        {kHost, "getPanelMetaData", R"({"recoveryPoint": 1766448000})",
-         "-32003 Panel metadata can be read only from backups of containers."},
+        {kHost, "getPanelMetaData", R"({"recoveryPoint": 1766448000})", kMetadataOfHost},
+        {kHost, "getPanelMetaData", R"({"recoveryPoint": 1766620800})", kMetadataOfHost},  // locked
+        {kHost, "getPanelMetaData", R"({"recoveryPoint": 1766707200})", kMetadataOfHost},  // shared
+        {kHost, "getPanelMetaData", R"({"recoveryPoint": 1766793600})", kMetadataOfHost},  // online
+        {kHost, "getPanelMetaData", kOfHost, kMetadataOfHost},
+        {kHost, "getPanelMetaData", kLocked + R"("typed secret"})", kNoMetadata},
+        {kHost, "getPanelMetaData", R"({"sliceURI": "/none"})", kNoMetadata},
+        {kHost, "getPanelMetaData", kOwn, kNoMetadata},
 
         {kHost, "recoverMachine", R"({"recoveryPoint": 1766448000})", "{}"},
         {kHost, "recoverMachine", R"({"recoveryPoint": 1766620800})", "{}"},  // locked
@@ -143,6 +152,18 @@ TEST_F(RequestsTest, OpenBackups) {
     EXPECT_TRUE(!is_mounted("0/1766448000") && is_mounted("0/1766620800"));
     EXPECT_EQ(Ask(provider, kHost, "unmountAll"), "{}");
     EXPECT_TRUE(!is_mounted("0/1766620800") && is_mounted("101/1766880000"));
+}
+
+// The file /home/metadata.json of the machine may be a customer's.
+TEST_F(RequestsTest, TakeTheMetadataOfTheMachineFromThePanelAlone) {
+    const std::string kPoint = R"({"recoveryPoint": 1766448000})";
+    const std::string files = "backups/host-1.applications/8F0372E1-9FED-42C3-8F8D-664FDD223C5E/";
+    ASSERT_TRUE(std::filesystem::remove(provider.Path(files + "bunch_1_rank_1_meta.sqlite")));
+    Try({{kHost, "getPanelMetaData", kPoint, "-32603 A SQLite library error"}});
+    provider.Write(files + "metadata.sqlite", "damaged");
+    Try({{kHost, "getPanelMetaData", kPoint, kNoMetadata}});
+    std::filesystem::remove_all(provider.Path("backups/host-1.applications"));
+    Try({{kHost, "getPanelMetaData", kPoint, kNoMetadata}});
 }
 
 TEST_F(RequestsTest, ChangePlans) {

@@ -5,6 +5,7 @@
 #include <array>
 #include <bit>
 
+#include "core/common/component_registry.h"
 #include "service/protected_value.h"
 #include "support/agent_data.h"
 #include "support/thrown_error.h"
@@ -57,6 +58,18 @@ TEST_F(ProfileTest, ReadsProtectedValues) {
     const Error error = ThrownError([&] { CallWithProtectedStorageError(access_, 15, u"Client"); });
     EXPECT_EQ(error.GetCode(), 0x276000Au);
     EXPECT_NE(error.GetReason().GetCode(), 0u);
+}
+
+TEST_F(ProfileTest, ResolvesLogonsThatStandForWhatTheAgentKeeps) {
+    Write("system\t5\tnas\tanna\tsecret\n");
+    auto& resolver =
+        Common::GetComponent<CredentialsResolverManager>(agent_.components, kProfilesId);
+    Common::Credentials found;
+    EXPECT_FALSE(resolver.Resolve({u"\2nas", u""}, found));
+    EXPECT_EQ(found, (Common::Credentials{u"anna", u"secret"}));
+    EXPECT_FALSE(resolver.Resolve({u"nas", u"other"}, found));
+    EXPECT_EQ(found, (Common::Credentials{u"nas", u"other"}));
+    EXPECT_TRUE(resolver.Resolve({u"\2none", u""}, found));
 }
 
 TEST_F(ProfileTest, TrustsNoFileThatOthersCanRead) {

@@ -150,7 +150,7 @@ private:
             Check(pwrite(number, change.data.data(), change.data.size(), change.offset));
         }
         if (fault_ == DiskFault::FULL) {
-            if (has_name || is_flush) return;
+            if (has_name || is_flush || call.nr == SYS_ftruncate) return;
             response.flags = 0;
             if (is_half) {
                 response.val = change.data.size();

@@ -14,7 +14,7 @@
 //     }
 enum class DiskFault {
     KILL,       // the process ends
-    FULL,       // from there on nothing can be written
+    FULL,       // from there on nothing can be written, only cut or deleted
     POWER_CUT,  // the process ends, and of what it did not flush any pages may be lost
 };
 

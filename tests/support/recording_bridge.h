@@ -13,7 +13,7 @@ namespace VizOdiziv {
 //     const auto bridge = std::make_shared<RecordingBridge>(tree);
 //     const auto items = CreateSimpleItemsReader(bridge, selection, 100);
 //     EXPECT_THAT(bridge->TakeCalls(), ElementsAre("OpenView", "ReadNextFrame 1 100"));
-class RecordingBridge final : public ArchiveSessionBridge {
+class RecordingBridge : public ArchiveSessionBridge {
 public:
     explicit RecordingBridge(const std::shared_ptr<ItemTree>& tree = nullptr);
 
@@ -66,5 +66,22 @@ private:
     std::vector<std::string> calls_;
     std::vector<std::shared_ptr<WriteOperationsBatch>> batches_;
 };
+
+// Calls the function with each operation of the batches, in their order.
+template <class Function>
+void ForEachOperation(const std::vector<std::shared_ptr<WriteOperationsBatch>>& batches,
+                      const Function& function) {
+    for (const auto& batch : batches) {
+        const auto lists =
+            std::tie(batch->CreateItems, batch->UpdateItems, batch->CloseItems, batch->CreateBlobs,
+                     batch->AppendBlobs, batch->CloseBlobs, batch->AddItems, batch->AddBlobs);
+        size_t next[std::tuple_size_v<decltype(lists)>] = {};
+        const auto call = [&]<size_t... kinds>(size_t kind, std::index_sequence<kinds...>) {
+            ((kind == kinds ? function(std::get<kinds>(lists).at(next[kinds]++)) : void()), ...);
+        };
+        for (const WriteOperationKind kind : batch->Kinds)
+            call(size_t(kind), std::make_index_sequence<std::size(next)>());
+    }
+}
 
 }  // namespace VizOdiziv

@@ -31,6 +31,11 @@ std::string DescribeValue(const PropertyValueType& value) {
     return std::to_string(value.index()) + ":" + ExtractPropertyValue<std::string>(value);
 }
 
+// What "Archive2" adds to the properties of its items.
+bool IsOfStorage(const std::string& property) {
+    return property == "ItemDirtyState" || property == "IsArchive2DirectoryItem";
+}
+
 std::string DescribeBlob(RandomAccessInputStream& stream) {
     std::string bytes;
     while (true) {
@@ -45,10 +50,10 @@ std::string DescribeBlob(RandomAccessInputStream& stream) {
 }  // namespace
 
 StorageSession::StorageSession(std::shared_ptr<ArchivePlace> place, uint32_t mode,
-                               const ArchiveOpenParameters& parameters)
+                               ItemStorage storage)
     : place_(std::move(place)),
       mode_(mode),
-      storage_(OpenSqliteRankedStorage(place_, mode, parameters)),
+      storage_(std::move(storage)),
       coordinator_(std::make_shared<Coordinator>(storage_, mode)),
       resolver_(CreateSessionLinkResolver(storage_.Reader
                                               ? std::vector{storage_.Reader}
@@ -73,7 +78,7 @@ BackupTimes StorageSession::Delete(const BackupTimes& backups) {
 }
 
 void StorageSession::Commit() {
-    finder_->Clear();
+    resolver_.reset();  // what reads goes
     storage_.Writer->Save();
     const auto deletions = place_->GetDeletionCoordinator();
     deletions->CheckStreamVersion();
@@ -142,7 +147,9 @@ std::string DescribeItem(const ItemReader& item) {
     for (const uint32_t rank : ranks) {
         if (rank == kComputedPropertiesRank) continue;
         for (const auto& [name, value] : ReadItemProperties(item, rank))
-            text += "  " + std::to_string(rank) + " " + name + "=" + DescribeValue(value) + "\n";
+            if (!IsOfStorage(name))
+                text +=
+                    "  " + std::to_string(rank) + " " + name + "=" + DescribeValue(value) + "\n";
     }
     std::vector<BlockInfo> blobs = item.GetBlobs();
     std::ranges::sort(blobs, {}, &BlockInfo::Tag);

@@ -7,7 +7,8 @@
 
 namespace VizOdiziv {
 
-// An archive that is open with the storage "SqliteRanked", as a client's session has it:
+// An archive that is open with one storage, "SqliteRanked" unless another is given, as a client's
+// session has it:
 //
 //     StorageSession session(place, MODE_APPEND);
 //     session.Write({.Uid = SessionUid(100), .Children = ...});
@@ -17,7 +18,9 @@ namespace VizOdiziv {
 class StorageSession {
 public:
     StorageSession(std::shared_ptr<ArchivePlace> place, uint32_t mode,
-                   const ArchiveOpenParameters& parameters = {});
+                   const ArchiveOpenParameters& parameters = {})
+        : StorageSession(place, mode, OpenSqliteRankedStorage(place, mode, parameters)) {}
+    StorageSession(std::shared_ptr<ArchivePlace> place, uint32_t mode, ItemStorage storage);
     ~StorageSession();
 
     const ItemStorage& GetStorage() const { return storage_; }
@@ -39,7 +42,7 @@ private:
     const ItemStorage storage_;
     const std::shared_ptr<ItemStorageCoordinator> coordinator_;
     const std::shared_ptr<ItemByUidFinder> finder_ = std::make_shared<ItemByUidFinder>();
-    const std::shared_ptr<LinkResolver> resolver_;
+    std::shared_ptr<LinkResolver> resolver_;  // until it is committed
 };
 
 inline ItemUid SessionUid(int64_t time) { return {kSessionItemName, kSessionItemType, time}; }

@@ -23,8 +23,19 @@ public:
     virtual ~ItemsReader() = default;
 };
 
-// An open archive, as its clients use it: one thread at a time, except for Cancel. What isn't
-// closed is rolled back.
+// An open archive, as its clients use it. What isn't closed is rolled back; only deletions stand.
+//
+// The session belongs to one thread; only Cancel may come from any, at any time. Its item writers
+// take calls from several threads at once, as for the files of one folder; the Close and the
+// destruction of each come after its other calls have returned. A blob's stream belongs to one
+// thread.
+//
+// Whoever has a stream open waits for nothing else until it is closed: he hands over no other blob,
+// and waits for no other thread and no memory of GetPipeline. All others may be waiting for him.
+//
+// An error of the writing comes with any later call, on any thread, at the latest with the
+// session's Close. An item or a blob that is dropped without its Close is left out, and the rest is
+// committed: so when a thread fails, drop the session.
 class ArchiveSession {
 public:
     virtual std::unique_ptr<ItemsReader> SelectItems(const ItemSelection& selection) = 0;
@@ -47,7 +58,8 @@ public:
 
     virtual const ArchiveOpenParameters& GetOptions() = 0;
 
-    // What the writers of the session run on.
+    // Workers and memory for those who prepare what is written. A task that throws makes Close
+    // fail.
     virtual Concurrency::DataProcessing::Environment& GetPipeline() = 0;
 
     virtual std::shared_ptr<void> GetStorageExtension() = 0;

@@ -23,7 +23,8 @@ struct ArchiveLocation {
     bool IsRemote = false;  // another agent serves it; the place is its address
 };
 
-// The environment is needed for a place that isn't remote, the contexts for one that is.
+// The environment is needed for a place that isn't remote, the contexts for one that is: so far
+// that is refused with OperationNotSupported.
 std::shared_ptr<ArchiveSession> OpenLocalArchiveSession(
     const std::shared_ptr<ExecutionContextProvider>& contexts,
     const std::shared_ptr<RawArchiveAccessEnvironment>& environment,

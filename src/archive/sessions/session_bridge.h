@@ -8,7 +8,8 @@ namespace VizOdiziv {
 struct ArchiveOpenParameters;
 
 // The serving side of an archive session, in this process or on another agent. A client makes one
-// call at a time; only Cancel and CancelView may come meanwhile.
+// call at a time; only Cancel and CancelView may come meanwhile, and PostBatch, one at a time, from
+// a worker.
 class ArchiveSessionBridge : public ReadSession {
 public:
     // Before anything else but Cancel, and once.
@@ -17,7 +18,7 @@ public:
 
     virtual void Cancel() = 0;
 
-    // Without a commit nothing that was written stays.
+    // Without a commit nothing that was written stays, and a PostBatch that waits ends.
     virtual void Close(bool commit) = 0;
 
     // Opens a storage's root for writing. The client chooses the handle.

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "archive/places/messenger.h"
-#include "archive/places/slice_accessor.h"
 #include "archive/sessions/open_session.h"
 #include "archive/sessions/resolve_uri.h"
 
@@ -29,16 +28,13 @@ private:
     const std::shared_ptr<Canceller> canceller_;
 };
 
-// Makes the storage factory for the data of an application in a backup.
-using AaibStorageFactoryCreator =
-    std::function<std::shared_ptr<StorageFactory>(std::shared_ptr<SliceAccessor>)>;
-
-// For the data that the application keeps in a backup.
+// For the data that the application keeps in a backup. An archive of another agent can't be opened
+// yet; for that the messenger factory will be needed.
 std::unique_ptr<ArchiveSessionOpener> CreateAaibArchiveSessionOpener(
     std::shared_ptr<ExecutionContextProvider> contexts, const UriResolver& resolver,
     const Common::Credentials& credentials, const ArchiveOpenParameters& parameters,
     Core::ComponentContainer& components, std::shared_ptr<MessengerFactory> messenger_factory,
     std::shared_ptr<Canceller> canceller, const std::string& application_id,
-    const AaibStorageFactoryCreator& create_storage_factory);
+    std::shared_ptr<StorageFactory> storage_factory);
 
 }  // namespace VizOdiziv

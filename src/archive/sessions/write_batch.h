@@ -1,5 +1,7 @@
 #pragma once
 
+#include <variant>
+
 #include "archive/items/item_writer.h"
 
 namespace VizOdiziv {
@@ -17,9 +19,9 @@ struct CreateItemOperation {
 
 struct UpdateItemOperation {
     uint64_t Handle = 0;
-    PropertySets Properties;
-    std::vector<ItemUid> References;  // items that it shows below itself
-    std::vector<Common::String> RemovedChildren;
+    PropertySets Properties = {};
+    std::vector<ItemUid> References = {};  // items that it shows below itself
+    std::vector<Common::String> RemovedChildren = {};
 };
 
 struct CloseItemOperation {
@@ -81,6 +83,14 @@ enum class WriteOperationKind : uint8_t {
     AddBlob,
 };
 
+// In the order of the kinds.
+using WriteOperation =
+    std::variant<CreateItemOperation, UpdateItemOperation, CloseItemOperation, CreateBlobOperation,
+                 AppendBlobOperation, CloseBlobOperation, AddItemOperation, AddBlobOperation>;
+
+// About how many bytes it takes, in memory or sent.
+uint64_t EstimateSize(const WriteOperation& operation);
+
 // `Kinds` holds the order of all operations: each entry stands for the next one of its kind.
 struct WriteOperationsBatch {
     std::vector<WriteOperationKind> Kinds;
@@ -92,6 +102,9 @@ struct WriteOperationsBatch {
     std::vector<AppendBlobOperation> AppendBlobs;
     std::vector<CloseBlobOperation> CloseBlobs;
     std::vector<AddBlobOperation> AddBlobs;
+    uint64_t DataSize = 0;  // the estimates of what Add has added
+
+    void Add(WriteOperation operation);
 };
 
 }  // namespace VizOdiziv

@@ -1,12 +1,16 @@
 #include "backup/compression/compressing_stream.h"
 
+#include <libdeflate.h>
 #include <lz4frame.h>
 #include <zlib.h>
 
 #include <algorithm>
+#include <deque>
+#include <future>
 #include <new>
 #include <vector>
 
+#include "backup/compression/block_compressor.h"
 #include "backup/compression/fast_zip.h"
 #include "backup/error_codes.h"
 #include "core/common/safe_assert.h"
@@ -39,7 +43,7 @@ public:
             checksum_ = 0;
             Begin();
         }
-        if (has_checksum_) checksum_ = crc32_z(checksum_, bytes, size);
+        if (has_checksum_) checksum_ = libdeflate_crc32(checksum_, bytes, size);
         if (IsOk()) Compress(bytes, size);
         is_finished_ = HasError();
         if (IsOk()) written = size;
@@ -136,20 +140,34 @@ private:
 };
 
 // Compresses piece by piece. A stream that fits into one is a single deflate block.
+//
+// The pieces don't depend on each other. So those of a long stream, which one thread alone writes,
+// are compressed on several; the target gets them in their order.
 class FastZipCompressingStream final : public CompressingFile {
 public:
     FastZipCompressingStream(std::shared_ptr<o_file> target, bool has_checksum, bool may_be_reused)
-        : CompressingFile(std::move(target), has_checksum, may_be_reused) {
-        piece_.reserve(kPieceSize);
-    }
+        : CompressingFile(std::move(target), has_checksum, may_be_reused) {}
     ~FastZipCompressingStream() override { FlushUnlessFinished(); }
 
 private:
-    void Begin() override { piece_.clear(); }  // of what a failed write left
+    struct Output {
+        std::unique_ptr<uint8_t[]> data;
+        size_t size;
+    };
+
+    void Begin() override {  // what a failed write left goes
+        piece_.clear();
+        pending_.clear();
+    }
 
     void Compress(const uint8_t* data, size_t size) override {
         while (size != 0 && IsOk()) {
-            if (piece_.size() == kPieceSize) WritePiece(false);
+            if (piece_.size() == kPieceSize) {
+                pending_.push_back(std::async(CompressPiece, std::move(piece_), false));
+                piece_.clear();
+                WritePending(kPiecesAtOnce);
+            }
+            piece_.reserve(kPieceSize);
             const size_t count = std::min(size, kPieceSize - piece_.size());
             piece_.insert(piece_.end(), data, data + count);
             data += count;
@@ -158,19 +176,39 @@ private:
     }
 
     void Finish() override {
-        WritePiece(true);
+        const Output last = CompressPiece(piece_, true);
+        WritePending(0);
+        WriteToTarget(last.data.get(), last.size);
         WriteTrailer();
     }
 
-    void WritePiece(bool is_last) {
-        WriteToTarget(output_.get(),
-                      FastZipCompress(piece_.data(), piece_.size(), output_.get(), is_last));
-        piece_.clear();
+    // The encoder gains by repetitions alone. Long streams are often images or archives, parts of
+    // which have none.
+    static bool IsWorthEncoding(const std::vector<uint8_t>& piece) {
+        const size_t wanted = piece.size() / 20;
+        return piece.size() < kPieceSize ||
+               resizer::EstimateCompressibility(piece.data(), piece.size(), wanted) >= wanted;
     }
 
+    static Output CompressPiece(const std::vector<uint8_t>& piece, bool is_last) {
+        Output output{std::make_unique_for_overwrite<uint8_t[]>(FastZipBound(piece.size())), 0};
+        const auto encode = IsWorthEncoding(piece) ? FastZipCompress : StoreDeflate;
+        output.size = encode(piece.data(), piece.size(), output.data.get(), is_last);
+        return output;
+    }
+
+    // Leaves so many that are still being compressed.
+    void WritePending(size_t left) {
+        for (; pending_.size() > left; pending_.pop_front()) {
+            const Output output = pending_.front().get();
+            WriteToTarget(output.data.get(), output.size);
+        }
+    }
+
+    static constexpr size_t kPiecesAtOnce = 4;
+
     std::vector<uint8_t> piece_;
-    const std::unique_ptr<uint8_t[]> output_ =
-        std::make_unique_for_overwrite<uint8_t[]>(FastZipBound(kPieceSize));
+    std::deque<std::future<Output>> pending_;
 };
 
 class LZ4CompressingStream final : public CompressingFile {
@@ -229,6 +267,8 @@ int GetZlibCompressionLevel(CompressionLevel level) {
     return level < std::size(kLevels) ? kLevels[level] : 1;
 }
 
+bool UsesFastZip(CompressionLevel level) { return level == 2 || level == 3 || level == 12; }
+
 std::shared_ptr<o_file> CreateCompressingStream(std::shared_ptr<o_file> target,
                                                 CompressionLevel level, bool has_checksum,
                                                 bool may_be_reused, CompressionMethod method) {
@@ -236,7 +276,7 @@ std::shared_ptr<o_file> CreateCompressingStream(std::shared_ptr<o_file> target,
     if (method == CompressionMethod::Lz4)
         return std::make_shared<LZ4CompressingStream>(std::move(target), has_checksum,
                                                       may_be_reused);
-    if (level == 2 || level == 3 || level == 12)
+    if (UsesFastZip(level))
         return std::make_shared<FastZipCompressingStream>(std::move(target), has_checksum,
                                                           may_be_reused);
     return std::make_shared<CompressingStream>(std::move(target), level, has_checksum,

@@ -9,6 +9,7 @@ namespace VizOdiziv {
 // What a user chooses: 0 (nothing is compressed) to 12. Archives and compressors count alike.
 using CompressionLevel = uint32_t;
 int GetZlibCompressionLevel(CompressionLevel level);
+bool UsesFastZip(CompressionLevel level);  // the fast encoder in place of zlib
 
 enum class CompressionMethod : uint32_t { Deflate = 0, Lz4 = 1 };
 

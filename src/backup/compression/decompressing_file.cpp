@@ -1,5 +1,6 @@
 #include "backup/compression/decompressing_file.h"
 
+#include <libdeflate.h>
 #include <lz4frame.h>
 #include <zlib.h>
 
@@ -102,7 +103,7 @@ private:
             const int result = inflate(&stream_, Z_NO_FLUSH);
             input_ = input_.last(stream_.avail_in);
             output_ = room.first(room.size() - stream_.avail_out);
-            checksum_ = crc32_z(checksum_, output_.data(), output_.size());
+            checksum_ = libdeflate_crc32(checksum_, output_.data(), output_.size());
 
             if (result == Z_STREAM_END) {
                 is_at_end_ = true;
@@ -187,6 +188,11 @@ int GetZlibWindowSize(DeflateFormat format) {
     throw Error(kInvalidStreamData);
 }
 
+bool IsLz4Frame(std::span<const uint8_t> stream) {
+    return stream.size() >= sizeof kLz4Magic &&
+           std::memcmp(stream.data(), &kLz4Magic, sizeof kLz4Magic) == 0;
+}
+
 std::shared_ptr<i_file> CreateDecompressingIFile(std::shared_ptr<i_file> source,
                                                  DeflateFormat format, bool verifies_checksum) {
     Common::EnsureFileObjectNotNull(source.get());
@@ -195,7 +201,7 @@ std::shared_ptr<i_file> CreateDecompressingIFile(std::shared_ptr<i_file> source,
     for (size_t count = 1; count != 0 && size < sizeof start; size += count)
         source->Read(start + size, sizeof start - size, count);
 
-    if (size == sizeof start && std::memcmp(start, &kLz4Magic, size) == 0)
+    if (IsLz4Frame({start, size}))
         return std::make_shared<LZ4DecompressingIFile>(std::move(source), std::span(start));
     return std::make_shared<DecompressingIStream>(std::move(source), std::span(start, size), format,
                                                   verifies_checksum);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 
 #include "core/file/file.h"
 
@@ -9,6 +10,8 @@ namespace VizOdiziv {
 // What stands around the deflate data; archives have it raw.
 enum class DeflateFormat : uint32_t { Raw = 0, Zlib = 1, Gzip = 2 };
 int GetZlibWindowSize(DeflateFormat format);
+
+bool IsLz4Frame(std::span<const uint8_t> stream);  // by its first bytes; otherwise it is deflate
 
 // A file that reads what CreateCompressingStream wrote: LZ4 frames, or else a deflate stream, whose
 // checksum is verified when the caller says that one follows. Read without a buffer skips the

@@ -105,8 +105,7 @@ void AESDecryptor::DecryptLastBlock(std::span<uint8_t> block) {
 
 std::shared_ptr<i_file> CreateAESDecryptingIFile(std::shared_ptr<i_file> source,
                                                  const Crypto::KeyBlob& key) {
-    if (!Crypto::IsValidKeyBlob(key) || key[0] != Crypto::kAesKey) throw Error(kInvalidStreamData);
-    return std::make_shared<AESDecryptor>(std::move(source), std::span(key).subspan(1));
+    return std::make_shared<AESDecryptor>(std::move(source), Crypto::GetAesKey(key));
 }
 
 }  // namespace VizOdiziv

@@ -1,8 +1,12 @@
 #include "backup/crypt/blob_writer.h"
 
+#include <algorithm>
+
+#include "backup/crypt/crypt_engine_aes.h"
 #include "backup/crypt/crypt_wrapping.h"
 #include "backup/error_codes.h"
 #include "backup/file_requests.h"
+#include "core/common/exception.h"
 #include "io/files/file_delegate.h"
 
 namespace VizOdiziv {
@@ -61,12 +65,35 @@ private:
 
 std::shared_ptr<o_file> CreateSimpleEncryptingOFile(std::shared_ptr<o_file> target,
                                                     const Crypto::KeyBlob& key) {
+    // With a password nothing would be encrypted, and nobody could read the blob.
+    Crypto::GetAesKey(key);
     Crypto::KeyInformation none;
     Crypto::KeyBlob used_key = key;
     uint32_t padding, alignment;
     auto file =
         WrapForEncrypting(std::move(target), {}, nullptr, 0, none, padding, alignment, used_key);
     return std::make_shared<SimpleEncryptor>(std::move(file), alignment);
+}
+
+std::unique_ptr<Buffer> EncryptBuffer(std::span<const uint8_t> data, const Crypto::KeyBlob& key) {
+    constexpr size_t kBlockSize = Crypto::CryptEngineAES::kBlockSize;
+    Crypto::CryptEngineAES cipher(Crypto::GetAesKey(key), Crypto::CryptEngineAES::kEncrypt);
+
+    const size_t in_whole_blocks = data.size() / kBlockSize * kBlockSize;
+    auto blob = CreateUninitializedBuffer(kBlockSize + in_whole_blocks + kBlockSize);
+    uint8_t* to = blob->GetData();
+    Crypto::CryptEngineAES::Block chain{}, block{};
+    const auto encrypt = [&](const uint8_t* from, size_t size) {
+        ThrowIfError(cipher.Process(chain, from, to, size));
+        to += size;
+    };
+    encrypt(block.data(), kBlockSize);  // only starts the chain
+    encrypt(data.data(), in_whole_blocks);
+    const auto rest = data.subspan(in_whole_blocks);
+    block.fill(kBlockSize - rest.size());
+    std::ranges::copy(rest, block.begin());
+    encrypt(block.data(), kBlockSize);
+    return blob;
 }
 
 }  // namespace VizOdiziv

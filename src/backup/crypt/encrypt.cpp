@@ -223,6 +223,11 @@ bool IsValidKeyBlob(const KeyBlob& key) {
                              : key[0] == kPasswordKey || key[0] == kWidePasswordKey;
 }
 
+std::span<const uint8_t> GetAesKey(const KeyBlob& key) {
+    if (!IsValidKeyBlob(key) || key[0] != kAesKey) throw Error(kInvalidStreamData);
+    return std::span(key).subspan(1);
+}
+
 Error WrapForEncryption(std::shared_ptr<o_file>& file, const KeyBlob& key) {
     if (!file) return Error(Messages::CannotOpenFile);
     if (!IsValidKeyBlob(key)) return Error(Messages::FileCorrupted);

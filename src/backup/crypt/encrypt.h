@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 
 #include "backup/crypt/secret.h"
 #include "core/file/file.h"
@@ -17,6 +18,9 @@ using KeyBlob = SecretBytes;
 enum KeyKind : uint8_t { kPasswordKey = 0, kAesKey = 1, kWidePasswordKey = 2 };
 
 bool IsValidKeyBlob(const KeyBlob& key);
+
+// The bytes of an AES key. Throws kInvalidStreamData for others.
+std::span<const uint8_t> GetAesKey(const KeyBlob& key);
 
 // Puts a file in front that encrypts what is written to it. Passwords leave the file as it is.
 //

@@ -1,15 +1,23 @@
 #include "core/uri/hide_secrets.h"
 
+#include "core/uri/uri_escaping.h"
+
 namespace Common {
 
 std::string HideSecretsInUris(std::string_view text) {
     constexpr size_t kShownText = 1024;
+    const auto is_separator = [&](size_t position) {
+        return position < text.size() && IsPathSeparator(text[position]);
+    };
     std::string shown;
     size_t begin = 0;  // of what isn't shown yet
-    for (size_t start = 0; (start = text.find("://", start)) != text.npos;) {
-        start += 3;
+    for (size_t start = 0; (start = text.find(':', start)) != text.npos;) {
+        ++start;
+        if (!is_separator(start) || !is_separator(start + 1)) continue;
+        start += 2;
+        // The password may hold all other characters.
         const std::string_view server =
-            text.substr(start, text.find_first_of("/?# \t\n\"", start) - start);
+            text.substr(start, text.find_first_of("/\\", start) - start);
         const size_t at = server.rfind('@');
         if (at == server.npos) continue;
         shown += text.substr(begin, start - begin);

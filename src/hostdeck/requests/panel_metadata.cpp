@@ -4,6 +4,7 @@
 #include "core/file/read_all_text.h"
 #include "hostdeck/addon.h"
 #include "hostdeck/json.h"
+#include "hostdeck/requests/cpanel_restore_session.h"
 #include "hostdeck/requests/messages.h"
 #include "io/files/archived_items.h"
 
@@ -47,6 +48,36 @@ std::optional<std::string> FindMetadata(Common::i_dir& volumes) {
     return {};
 }
 
+void CheckSlice(const Error& error) {
+    if (error) throw HostdeckError(kSliceNotFound, error);
+}
+
+// That of a container lies among its files.
+std::optional<std::string> GetPanelMetaDataFromDisk(Core::ComponentContainer& components,
+                                                    const SliceParams& slice) {
+    std::unique_ptr<ArchiveManagement::BrowsedSlice> opened;
+    CheckSlice(Common::GetComponentByType<ArchiveManagement::ArchiveBrowser>(
+                   components, ArchiveManagement::kArchiveBrowserId)
+                   .OpenSlice(slice.Uri, slice.Password, slice.Credentials, opened));
+    std::shared_ptr<Common::i_dir> volumes;
+    CheckSlice(opened->GetView(volumes));
+    try {
+        return FindMetadata(*volumes);
+    } catch (const Error& error) {
+        throw HostdeckError(kSliceNotFound, error);
+    }
+}
+
+// That of the machine is data of its own in the backup; a file of that name may be a customer's.
+std::string ReadPanelMetaDataFromSession(Core::ComponentContainer& components,
+                                         const SliceParams& slice) {
+    const auto& [user_name, password] = slice.Credentials;
+    HostdeckBackup::CPanelRestoreSession session(slice.Uri, slice.Password, {user_name, password},
+                                                 components);
+    CheckSlice(session.Open());
+    return Common::Utf8FromUtf16(session.ReadPanelMetadata());
+}
+
 }  // namespace
 
 void HostdeckAddon::GetPanelMetaData(const JsonRpcRequest& request,
@@ -56,28 +87,14 @@ void HostdeckAddon::GetPanelMetaData(const JsonRpcRequest& request,
     TraceTextAtLevel1(
         u"Hostdeck: GetPanelMetaData pit={0} id={1} container={2} sliceURI={3} resource={4}", point,
         request.GetId(), resource.Name, HideSecretsInUris(options.Uri), resource.InstanceId);
-    if (!resource.IsContainer)
-        return response.SetError({kSliceNotFound, Error(Messages::HostMetadataUnsupported)});
 
     const SliceParams slice = options.Uri.empty() ? GetSliceParamsFromPit(resource, point)
                                                   : GetSliceParamsFromUri(resource, options);
-    const auto check = [](const Error& error) {
-        if (error) throw HostdeckError(kSliceNotFound, error);
-    };
-    std::unique_ptr<ArchiveManagement::BrowsedSlice> opened;
-    check(Common::GetComponentByType<ArchiveManagement::ArchiveBrowser>(
-              components_, ArchiveManagement::kArchiveBrowserId)
-              .OpenSlice(slice.Uri, slice.Password, slice.Credentials, opened));
-    std::shared_ptr<Common::i_dir> volumes;
-    check(opened->GetView(volumes));
-    try {
-        const auto metadata = FindMetadata(*volumes);
-        TraceTextAtLevel1(u"Hostdeck: GetPanelMetaData: {0} bytes",
-                          metadata ? metadata->size() : 0);
-        if (metadata) response.SetMetadata(*metadata);
-    } catch (const Error& error) {
-        check(error);
-    }
+    const std::optional<std::string> metadata =
+        resource.IsContainer ? GetPanelMetaDataFromDisk(components_, slice)
+                             : ReadPanelMetaDataFromSession(components_, slice);
+    TraceTextAtLevel1(u"Hostdeck: GetPanelMetaData: {0} bytes", metadata ? metadata->size() : 0);
+    if (metadata) response.SetMetadata(*metadata);
 }
 
 SliceParams HostdeckAddon::GetSliceParamsFromPit(const HostdeckResource& resource, int64_t point) {
@@ -90,10 +107,11 @@ SliceParams HostdeckAddon::GetSliceParamsFromPit(const HostdeckResource& resourc
     if (!IsKnownLocation(id))
         throw HostdeckError(kSliceNotFound, Error(Messages::SliceUnsupported, shown));
     TraceTextAtLevel1(u"Hostdeck: try to read the slice {0} with creationTime {1}", shown, point);
-    SliceParams params{GetSliceUri(slice), {}, {}};
+    SliceParams params;
     if (IsNetworkPath(id)) params.Credentials = ResolveCredentialsForSlice(resource, id);
     if (attributes[".Archive.Settings.ProtectedByPassword"].GetValue<bool>(false))
         params.Password = LoadArchivePassword(resource);
+    SetSliceUri(params, slice);
     return params;
 }
 

@@ -34,6 +34,11 @@ void ThrowIfFailed(const HostdeckError& result) {
     if (result.HasError()) throw result;
 }
 
+// Whether the row's backup lies in the archive with that URI, where others may have backups too.
+bool IsInArchive(const Por::ConstUnit& row, const String& uri) {
+    return GetMetaValue(row[".Attributes.MetaInformation"], u"slice-stream-name") == uri;
+}
+
 HostdeckError MakeNotFoundError(const String& uri) {
     return {kSliceNotFound, Error(Messages::NoSlicesFound, HideSecretsInUris(uri))};
 }
@@ -126,25 +131,34 @@ SliceParams HostdeckAddon::GetSliceParamsFromUri(const HostdeckResource& resourc
     SliceParams slice{Utf16FromUtf8(options.Uri), Utf16FromUtf8(options.Password), {}};
     if (options.Password.find('\0') != std::string::npos)  // conversions would cut it there
         throw MakeNotFoundError(slice.Uri);
+    Por::ConstUnit own;
     if (resource.IsContainer) {
-        const auto is_archive = [&](const Por::ConstUnit& row) {
-            return GetMetaValue(row[".Attributes.MetaInformation"], u"slice-stream-name") ==
-                   slice.Uri;
-        };
         const auto is_named = [&](const Por::ConstUnit& row) {
             const auto attributes = row["Attributes"];
             return attributes["ID"].GetValue<String>({}) == slice.Uri ||
-                   attributes["SliceUri"].GetValue<String>({}) == slice.Uri || is_archive(row);
+                   attributes["SliceUri"].GetValue<String>({}) == slice.Uri ||
+                   IsInArchive(row, slice.Uri);
         };
         const auto rows = catalogue_.GetSlicesForResource(resource);
-        const auto own = std::ranges::find_if(rows, is_named);
-        if (own == rows.end()) throw MakeNotFoundError(slice.Uri);
-        slice.Time = (*own)[".Attributes.CreationTime"].GetValue<int64_t>(0);
-        if (is_archive(*own)) slice.Uri = GetSliceUri(*own);
+        const auto found = std::ranges::find_if(rows, is_named);
+        if (found == rows.end()) throw MakeNotFoundError(slice.Uri);
+        own = *found;
+        slice.Time = own[".Attributes.CreationTime"].GetValue<int64_t>(0);
     }
     if (IsNetworkPath(slice.Uri))
         slice.Credentials = ResolveCredentialsForSlice(resource, slice.Uri);
+    if (resource.IsContainer && IsInArchive(own, slice.Uri)) SetSliceUri(slice, own);
     return slice;
+}
+
+void HostdeckAddon::SetSliceUri(SliceParams& slice, const Por::ConstUnit& row) {
+    const auto attributes = row["Attributes"];
+    slice.Time = attributes["CreationTime"].GetValue<int64_t>(0);
+    for (const char* name : {"SliceUri", "ID"}) {
+        slice.Uri = attributes[name].GetValue<String>({});
+        if (!IsInArchive(row, slice.Uri)) return;
+    }
+    slice.Uri = FindSliceByUri(slice).Name;
 }
 
 ArchiveManagement::SliceDescription HostdeckAddon::FindSliceByUri(const SliceParams& slice) {

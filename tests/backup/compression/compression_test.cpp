@@ -246,7 +246,7 @@ TEST(CompressingStream, IsNeverCompletedAfterAFailure) {
 }
 
 TEST(CompressingStream, BeginsAnewAfterAFailure) {
-    const std::string data = MakeData(3'000'000);
+    const std::string data = MakeData(8'000'000);
     for (const Kind kind : kKinds) {
         const auto target = std::make_shared<OFileOverBlob>();
         const auto stream = Create(target, kind, true);

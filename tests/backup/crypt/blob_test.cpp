@@ -49,6 +49,8 @@ TEST_F(EncryptedBlob, ReadsBackInPiecesOfAnySize) {
         for (size_t i = 0; i < size; ++i) data[i] = char(i * 7);
         const std::string blob = Encrypt(data);
         EXPECT_EQ(blob.size(), 16 + (size / 16 + 1) * 16);
+        const auto buffer = EncryptBuffer({reinterpret_cast<uint8_t*>(data.data()), size}, kKey);
+        EXPECT_EQ(std::string(buffer->GetData(), buffer->GetData() + buffer->GetDataSize()), blob);
         for (const size_t piece : {1, 17, 5000, 300'000}) {
             Error error;
             EXPECT_EQ(Decrypt(blob, piece, error), data);
@@ -89,9 +91,13 @@ TEST(EncryptedBlobs, RefuseMisuse) {
     Write(*file, "a", 1);
     EXPECT_EQ(file->TakeError().GetCode(), kStreamIsFinished);
 
-    for (const Crypto::KeyBlob& key : {Crypto::KeyBlob(), {0, 'a'}, {1, 2, 3}})
+    for (const Crypto::KeyBlob& key : {Crypto::KeyBlob(), {0, 'a'}, {1, 2, 3}}) {
         EXPECT_EQ(ThrownError([&] { CreateAESDecryptingIFile(target, key); }).GetCode(),
                   kInvalidStreamData);
+        EXPECT_EQ(ThrownError([&] { CreateSimpleEncryptingOFile(target, key); }).GetCode(),
+                  kInvalidStreamData);
+        EXPECT_EQ(ThrownError([&] { EncryptBuffer({}, key); }).GetCode(), kInvalidStreamData);
+    }
 }
 
 }  // namespace

@@ -6,9 +6,9 @@ namespace VizOdiziv {
 
 // Turns what writers are told into operations, and hands these to the bridge in batches.
 //
-// Several threads may call it at once. A call may wait, before it does anything, until what others
-// wrote has gone on: so whoever has a blob open makes no other calls until that is closed. An error
-// comes with any later call, on any thread, at the latest with Close.
+// Several threads may call it at once, under the rules of ArchiveSession. A call may wait, before
+// it does anything, until what was written has gone on. After an error, also one of a single call,
+// every later one throws it.
 class ClientWriteSession {
 public:
     // These open an item or a blob, and give its handle.
@@ -21,7 +21,7 @@ public:
     virtual void WriteProperties(uint64_t item, uint32_t rank, const PropertyTree& properties) = 0;
     virtual void CreateReference(uint64_t item, const ItemUid& uid) = 0;
     virtual void RemoveChild(uint64_t item, const Common::String& name) = 0;
-    virtual void AddItem(uint64_t parent, const ChildItemData& child) = 0;
+    virtual void AddItem(uint64_t parent, ChildItemData child) = 0;
     virtual void AddBlob(uint64_t item, const BlobData& blob) = 0;
 
     // At the position, which the blob is at already when `is_sequential`.
@@ -33,12 +33,14 @@ public:
     virtual void CloseBlob(uint64_t blob, bool commit) = 0;
     virtual void CloseItem(uint64_t item, bool commit) = 0;
 
-    // Waits until the bridge has taken everything. Throws when an item or a blob is still open.
-    virtual void Close() = 0;
+    // Ends the session, and refuses all that still comes. With a commit the bridge gets everything
+    // first; an item or a blob that is open is an error. Without one what waits is dropped, and
+    // nothing is thrown. Afterwards no thread of the session is left.
+    virtual void Close(bool commit) = 0;
 
-    virtual void Cancel() = 0;  // on any thread, at any time
+    virtual void Cancel() = 0;  // on any thread, at any time; waits for nothing
 
-    virtual ~ClientWriteSession() = default;
+    virtual ~ClientWriteSession() = default;  // closes it without a commit
 };
 
 // Batches of about that size; so many of them wait at most, and so do as many bytes of blobs.

@@ -3,6 +3,7 @@
 #include "archive/items/open_parameters.h"
 #include "archive/sessions/archive_session.h"
 #include "archive/sessions/session_bridge.h"
+#include "tasks/canceller.h"
 
 namespace VizOdiziv {
 

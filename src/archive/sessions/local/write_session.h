@@ -15,15 +15,17 @@ public:
     virtual void OpenStorageItem(const Common::String& storage_name, uint64_t item_handle,
                                  const StorageItemOptions& options) = 0;
 
-    // Waits while too many batches do. Throws what an earlier batch has failed with.
+    // Takes all that the batch holds. Waits while too many batches do. Throws what an earlier one
+    // has failed with.
     virtual void PostBatch(const std::shared_ptr<WriteOperationsBatch>& batch) = 0;
 
     virtual void SetWriteSpeed(uint32_t speed) = 0;
     virtual void SetWriteSpeedPercent(uint32_t percent) = 0;
 
     // Ends the session, and refuses all that still comes. With a commit the batches that wait are
-    // carried out first, and what any of them failed with is thrown; without one they are dropped,
-    // and nothing is thrown. Afterwards no writer of a storage is open.
+    // carried out first, and what any of them failed with is thrown. Without one they are dropped,
+    // the canceller ends what is at work, and nothing is thrown. Afterwards no writer of a storage
+    // is open.
     virtual void Close(bool commit) = 0;
 
     virtual ~WriteSession() = default;  // closes it without a commit

@@ -1,0 +1,60 @@
+#include "archive/sessions/session_opener.h"
+
+#include "archive/places/extra_files_place.h"
+#include "core/common/exception.h"
+
+namespace VizOdiziv {
+
+ArchiveSessionOpener::ArchiveSessionOpener(std::shared_ptr<ExecutionContextProvider> contexts,
+                                           std::shared_ptr<RawArchiveAccessEnvironment> environment,
+                                           ArchiveLocation location,
+                                           ArchiveOpenParameters parameters,
+                                           std::shared_ptr<Canceller> canceller)
+    : contexts_(std::move(contexts)),
+      environment_(std::move(environment)),
+      location_(std::move(location)),
+      parameters_(std::move(parameters)),
+      canceller_(std::move(canceller)) {
+    Common::CheckExpression(!location_.PlaceUri.empty() && !location_.StreamName.empty(),
+                            "!ArchivePlaceUri.empty() && !ArchiveStreamName.empty()");
+}
+
+std::shared_ptr<ArchiveSession> ArchiveSessionOpener::Open(uint32_t mode) const {
+    return OpenLocalArchiveSession(contexts_, environment_, location_, mode, parameters_,
+                                   canceller_);
+}
+
+std::unique_ptr<ArchiveSessionOpener> CreateAaibArchiveSessionOpener(
+    std::shared_ptr<ExecutionContextProvider> contexts, const UriResolver& resolver,
+    const Common::Credentials& credentials, const ArchiveOpenParameters& parameters,
+    Core::ComponentContainer& components, std::shared_ptr<MessengerFactory>,
+    std::shared_ptr<Canceller> canceller, const std::string& application_id,
+    std::shared_ptr<StorageFactory> storage_factory) {
+    Common::CheckExpression(resolver.IsAaibArchive(), "uriResolver.IsAaibArchive()");
+
+    std::shared_ptr<RawArchiveAccessEnvironment> environment;
+    if (!resolver.IsRemoteArchive()) {
+        auto slice = CreateSliceAccessor({
+            .SliceUri = resolver.GetSliceUri(),
+            .Credentials = credentials,
+            .Password =
+                parameters.ReadOptions ? parameters.ReadOptions->Password : Common::String(),
+            .Components = &components,
+            .Options = parameters.SessionOptions,
+        });
+        environment = CreateRawArchiveAccessEnvironmentOverAaib(
+            application_id, std::move(slice), components, std::move(storage_factory),
+            LockMode::ArchiveManager);
+    }
+    return std::make_unique<ArchiveSessionOpener>(std::move(contexts), std::move(environment),
+                                                  ArchiveLocation{
+                                                      .PlaceUri = resolver.GetArchivePlaceUri(),
+                                                      .StreamName = resolver.GetArchiveName(),
+                                                      .ArchiveName = resolver.GetArchiveFileName(),
+                                                      .Credentials = credentials,
+                                                      .IsRemote = resolver.IsRemoteArchive(),
+                                                  },
+                                                  parameters, std::move(canceller));
+}
+
+}  // namespace VizOdiziv

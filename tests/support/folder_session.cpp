@@ -1,0 +1,353 @@
+#include "support/folder_session.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <future>
+
+#include "archive/items/archive_session_info.h"
+#include "archive/items/property_names.h"
+#include "archive/items/readers/item_reference.h"
+#include "archive/places/locations/location_stream_accessor.h"
+#include "archive/places/mapping_place.h"
+#include "archive/places/raw_stream_place.h"
+#include "archive/sessions/client/adaptive_compression.h"
+#include "archive/sessions/client/blob_encryption.h"
+#include "archive/sessions/client/select_item.h"
+#include "archive/sessions/open_session.h"
+#include "archive/storages/standard_storage_factory.h"
+#include "backup/crypt/crypt_wrapping.h"
+#include "backup/crypt/genkey.h"
+#include "core/common/exception.h"
+#include "core/file/posix_descriptor.h"
+#include "core/text/utf8.h"
+#include "platform/agent/folder_location.h"
+#include "support/folder_locks.h"
+
+namespace VizOdiziv {
+namespace {
+
+namespace fs = std::filesystem;
+using Common::String;
+
+constexpr uint32_t kFileRank = 1;
+constexpr uint8_t kContentTag = 1;
+constexpr uint64_t kBlockSize = 1 << 20;
+constexpr uint64_t kLargeFile = 4 << 20;  // is written piece by piece
+
+// ---- Opening
+
+class FolderPlaces final : public ArchivePlaceAccessorFactory {
+public:
+    explicit FolderPlaces(fs::path folder) : folder_(std::move(folder)) {}
+
+    std::unique_ptr<ArchivePlaceAccessor> CreateAccessor() override {
+        return std::make_unique<Accessor>(folder_);
+    }
+
+private:
+    struct Accessor final : ArchivePlaceAccessor {
+        explicit Accessor(const fs::path& folder) : Folder(folder) {}
+
+        std::unique_ptr<ArchivePlace> Open(
+            const String& name, uint32_t mode, const ArchiveOpenParameters&,
+            const std::shared_ptr<Canceller>& canceller,
+            const std::shared_ptr<ArchiveManagement::RealArchiveDeleter>&) override {
+            const std::shared_ptr streams =
+                CreateLocationStreamAccessor(OpenFolderLocation(Folder), {});
+            auto lock = CreateArchiveSpinLock(FolderLocks(Folder).CreateLock(name), canceller, 5);
+            if (HasOpenModeFlag(mode))
+                return CreateRawStreamArchivePlace(OpenAppArchiveData(name, streams, false),
+                                                   streams, nullptr, std::move(lock), mode, false,
+                                                   nullptr);
+            lock->Lock(IsReadMode(mode) ? READ_LOCK : WRITE_LOCK);
+            return CreateMappingArchivePlace(OpenAppArchiveData(name, streams, false), name,
+                                             streams, std::move(lock), mode);
+        }
+        const fs::path Folder;
+    };
+
+    const fs::path folder_;
+};
+
+// ---- Files
+
+Common::Descriptor OpenFile(const fs::path& file, int flags) {
+    Common::Descriptor descriptor(open(file.c_str(), flags | O_CLOEXEC, 0600));
+    if (descriptor.Get() < 0) throw std::system_error(errno, std::generic_category(), file);
+    return descriptor;
+}
+
+// Calls the function for each number below the count, on so many threads. Once a call has failed no
+// others are made, and its exception is thrown.
+void RunOnThreads(size_t threads, size_t count, const std::function<void(size_t)>& function) {
+    std::atomic<size_t> next = 0;
+    std::vector<std::future<void>> calls;
+    for (size_t i = 0; i < std::min(threads, count); ++i)
+        calls.push_back(std::async(std::launch::async, [&] {
+            try {
+                for (size_t number; (number = next++) < count;) function(number);
+            } catch (...) {
+                next = count;
+                throw;
+            }
+        }));
+    for (const auto& call : calls) call.wait();
+    for (auto& call : calls) call.get();
+}
+
+// ---- Into the archive
+
+class FolderWriter {
+public:
+    FolderWriter(ArchiveSession& session, const FolderBackup& backup) : time_(backup.Time) {
+        if (!backup.Previous) return;
+        const auto items = session.SelectItems({{{.What = {.BackupTime = backup.Previous,
+                                                           .Path = kSessionItemName,
+                                                           .Traversal = TraversalKind::Descendants},
+                                                  .Where = {}}}});
+        for (; items->IsValid(); items->MoveNext()) {
+            const auto item = items->GetDataReader();
+            const ItemUid uid = items->GetUid();
+            PropertyTree properties = ReadItemProperties(*item, kFileRank);
+            properties.erase("ItemDirtyState");  // the storage has added it
+            known_files_[uid.FullPath] = {std::move(properties),
+                                          ReadActualUid(*item).value_or(uid)};
+        }
+    }
+
+    void AddFolder(const std::shared_ptr<ItemWriter>& writer, const String& item_path,
+                   const fs::path& folder) {
+        for (const auto& entry : fs::directory_iterator(folder)) {
+            const String name = Common::ConvertFromUtf8(entry.path().filename());
+            const String path = PathBuilder(item_path).GetChildPath(name);
+            struct stat status;
+            if (lstat(entry.path().c_str(), &status) != 0)
+                throw std::system_error(errno, std::generic_category(), entry.path());
+            PropertyTree properties{{"Mode", uint64_t{status.st_mode}},
+                                    {"Modified", uint64_t(status.st_mtim.tv_sec) * 1'000'000'000 +
+                                                     status.st_mtim.tv_nsec}};
+
+            if (S_ISDIR(status.st_mode)) {
+                const auto child = writer->CreateChild(kFileRank, {name, 0, time_});
+                child->WriteProperties(kFileRank, properties);
+                AddFolder(child, path, entry.path());
+                folders_.push_back(child);
+            } else if (S_ISLNK(status.st_mode)) {
+                properties["Target"] = fs::read_symlink(entry.path()).string();
+                writer->AddChild({kFileRank, {name, 0, time_}, {{kFileRank, properties}}});
+            } else {
+                properties["Size"] = uint64_t(status.st_size);
+                const auto known = known_files_.find(path);
+                if (known != known_files_.end() && known->second.first == properties)
+                    writer->AddChildReference(known->second.second);
+                else
+                    files_.push_back({writer, entry.path(), name, properties});
+            }
+        }
+    }
+
+    // Large files come last: while one of them is written the others soon wait.
+    void WriteFiles(const FolderBackup& backup) {
+        std::ranges::stable_partition(files_, [](const File& file) { return !file.IsLarge(); });
+        RunOnThreads(backup.Threads, files_.size(), [&](size_t i) {
+            if (backup.OnFile) backup.OnFile();
+            Write(files_[i]);
+        });
+        files_.clear();
+        for (const auto& folder : folders_) folder->Close();  // each behind those below it
+    }
+
+private:
+    struct File {
+        std::shared_ptr<ItemWriter> folder;
+        fs::path path;
+        String name;
+        PropertyTree properties;
+
+        uint64_t GetSize() const { return GetTreeProperty<uint64_t>(properties, "Size"); }
+        bool IsLarge() const { return GetSize() > kLargeFile; }
+    };
+
+    static std::unique_ptr<Buffer> Read(const Common::Descriptor& file, uint64_t size) {
+        auto buffer = CreateUninitializedBuffer(size);
+        uint64_t read = 0;
+        for (ssize_t count; read < size; read += count) {
+            count = ::read(file.Get(), buffer->GetData() + read, size - read);
+            if (count < 0) throw std::system_error(errno, std::generic_category());
+            if (count == 0) break;
+        }
+        return ShrinkBuffer(std::move(buffer), read);
+    }
+
+    void Write(const File& file) const {
+        const auto source = OpenFile(file.path, O_RDONLY);
+        const BlockInfo blob{kContentTag, kFileRank};
+        if (!file.IsLarge()) {
+            file.folder->AddChild({kFileRank,
+                                   {file.name, 0, time_},
+                                   {{kFileRank, file.properties}},
+                                   BlobData{blob, Read(source, file.GetSize())}});
+            return;
+        }
+        const auto item = file.folder->CreateChild(kFileRank, {file.name, 0, time_});
+        item->WriteProperties(kFileRank, file.properties);
+        const auto stream = item->CreateBlob(blob);
+        for (;;) {
+            auto block = Read(source, kBlockSize);
+            if (block->GetDataSize() == 0) break;
+            stream->Write(std::move(block));
+        }
+        stream->Close();
+        item->Close();
+    }
+
+    const int64_t time_;
+    std::map<String, std::pair<PropertyTree, ItemUid>> known_files_;
+    std::vector<std::shared_ptr<ItemWriter>> folders_;
+    std::vector<File> files_;
+};
+
+std::vector<uint8_t> Encode(const ArchiveSessionInfo& info) {
+    Serialization::FlatSerializer to(3, info.RecordVersion, Serialization::Utf8Strings);
+    WriteFields(to, info);
+    return to.TakeResult();
+}
+
+// ---- And back
+
+// How the blobs of the backups are stored. Files may lie in an earlier one than that which shows
+// them.
+class StoredBackups {
+public:
+    explicit StoredBackups(ArchiveSession& session) : session_(session) {}
+
+    std::shared_ptr<DataReader> Decode(std::shared_ptr<DataReader> item, int64_t backup_time) {
+        if (const auto uid = ReadActualUid(*item)) backup_time = uid->BackupTime;
+        const Backup& backup = Find(backup_time);
+        if (!backup.key.empty()) item = CreateDecryptingDataReader(std::move(item), backup.key);
+        if (backup.is_compressed) item = CreateDecompressingDataReader(std::move(item));
+        return item;
+    }
+
+private:
+    struct Backup {
+        bool is_compressed;
+        Crypto::KeyBlob key;
+    };
+
+    const Backup& Find(int64_t time) {
+        const auto known = backups_.find(time);
+        if (known != backups_.end()) return known->second;
+        const auto info = ReadArchiveSessionInfo(
+            *GetArchiveItem(session_, kSessionItemName, kSessionItemType, time).DataReader);
+        Backup backup{info.Compression != 0, {}};
+        if (info.Encryption != 0)
+            backup.key = GetRecoveredKey(session_.GetOptions().ReadOptions.value().Password,
+                                         info.EncryptionKeyInfo);
+        return backups_.emplace(time, backup).first->second;
+    }
+
+    ArchiveSession& session_;
+    std::map<int64_t, Backup> backups_;
+};
+
+void WriteFile(const fs::path& file, const DataReader& item) {
+    const auto target = OpenFile(file, O_WRONLY | O_CREAT | O_EXCL);
+    const auto source = item.ReadBlob(kContentTag);
+    for (;;) {
+        const auto block = source->Read(kBlockSize);
+        if (block->GetDataSize() == 0) break;
+        if (write(target.Get(), block->GetData(), block->GetDataSize()) !=
+            ssize_t(block->GetDataSize()))
+            throw std::system_error(errno, std::generic_category(), file);
+    }
+}
+
+}  // namespace
+
+std::shared_ptr<ArchiveSession> OpenFolderSession(const fs::path& archive, uint32_t mode,
+                                                  const ArchiveOpenParameters& parameters,
+                                                  std::shared_ptr<Canceller> canceller) {
+    return CreateLocalArchiveSession(std::make_shared<FolderPlaces>(archive),
+                                     CreateStandardStorageFactory(), u"site", mode, parameters,
+                                     std::move(canceller));
+}
+
+ArchiveOpenParameters MakeFolderParameters(std::optional<uint32_t> compression_level,
+                                           const String& password) {
+    ArchiveOpenParameters parameters;
+    parameters.ReadOptions.emplace().Password = password;
+    WriteOptions& options = parameters.WriteOptions.emplace();
+    options.IsUncompressed = !compression_level;
+    options.CompressionLevel.Level = compression_level.value_or(0);
+    if (password.empty()) return parameters;
+    options.ArchiveProtection = {true, password, 3};
+    Crypto::EncryptionParameters encryption{
+        .algorithm = 3, .pbkdf2Exponent = 4, .protectors = {{{}, Crypto::SecretText(password)}}};
+    Crypto::KeyBlob key;
+    Common::ThrowIfError(Crypto::GenerateKey(encryption, key, options.Backup.EncryptionKeyInfo));
+    return parameters;
+}
+
+void BackUpFolder(ArchiveSession& session, const fs::path& folder, const FolderBackup& backup) {
+    FolderWriter folder_writer(session, backup);
+    const auto root = session.CreateItemWriter(backup.Storage, nullptr);
+    const auto item =
+        root->CreateChild(kBackupPropertiesRank, {kSessionItemName, kSessionItemType, backup.Time});
+
+    const ArchiveOpenParameters& parameters = session.GetOptions();
+    ArchiveSessionInfo info;
+    std::shared_ptr<ItemWriter> writer = item;
+    if (IsArchivePasswordProtected(parameters)) {
+        const WriteOptions& options = *parameters.WriteOptions;
+        info.Encryption = options.ArchiveProtection.Algorithm;
+        info.EncryptionKeyInfo = options.Backup.EncryptionKeyInfo;
+        writer = CreateEncryptingItemWriter(
+            writer, GetRecoveredKey(options.ArchiveProtection.Password, info.EncryptionKeyInfo));
+    }
+    info.Compression = GetWriteCompressionLevel(parameters);
+    if (info.Compression != 0)
+        writer = CreateAdaptiveCompressingItemWriter(writer, info.Compression);
+    item->WriteProperties(kBackupPropertiesRank, {{"ArchiveSessionInfo", Encode(info)},
+                                                  {"BackupTime", uint64_t(backup.Time)},
+                                                  {"ItemType", uint64_t{kSessionItemType}}});
+
+    folder_writer.AddFolder(writer, kSessionItemName, folder);
+    folder_writer.WriteFiles(backup);
+    item->Close();
+    root->Close();
+}
+
+void RestoreFolder(ArchiveSession& session, int64_t backup_time, const fs::path& folder,
+                   size_t threads) {
+    StoredBackups backups(session);
+    std::vector<std::pair<fs::path, std::shared_ptr<DataReader>>> files;
+    const auto items = session.SelectItems({{{.What = {.BackupTime = backup_time,
+                                                       .Path = kSessionItemName,
+                                                       .Traversal = TraversalKind::Descendants},
+                                              .Where = {}}}});
+    for (; items->IsValid(); items->MoveNext()) {
+        fs::path file = folder;
+        const String item_path = items->GetUid().FullPath;
+        const auto steps = SplitPath(item_path);
+        for (size_t i = 1; i < steps.size(); ++i) file /= Common::Utf8FromUtf16(steps[i].Name);
+
+        const std::shared_ptr<DataReader> item = items->GetDataReader();
+        const PropertyTree properties = ReadItemProperties(*item, kFileRank);
+        const auto mode = GetTreeProperty<uint32_t>(properties, "Mode");
+        if (S_ISDIR(mode))
+            fs::create_directory(file);
+        else if (S_ISLNK(mode))
+            fs::create_symlink(GetTreeProperty<std::string>(properties, "Target"), file);
+        else
+            files.emplace_back(std::move(file), backups.Decode(item, items->GetUid().BackupTime));
+    }
+    RunOnThreads(threads, files.size(),
+                 [&](size_t i) { WriteFile(files[i].first, *files[i].second); });
+}
+
+}  // namespace VizOdiziv
