@@ -29,11 +29,16 @@ AppendArchiveImpl::AppendArchiveImpl(std::shared_ptr<Stream> metadata, std::shar
 
 AppendArchiveImpl::Append::Append(std::shared_ptr<Stream> metadata, std::shared_ptr<Stream> data,
                                   std::shared_ptr<Options> options)
-    : input(GetFile(*metadata), &GetFile(*data), options),
-      output(metadata, data, input, options, true) {
-    input.SetOutputInvalidateItemsSupp(&output.GetInvalidateSupp());
+    : input(GetFile(*metadata), &GetFile(*data), options) {
+    output.emplace(metadata, data, input, options, true);
+    input.SetOutputInvalidateItemsSupp(&output->GetInvalidateSupp());
     if (options->IsLastSessionCheck()) input.CheckLastSessionData();
     input.CheckLastSession(true);
+}
+
+void AppendArchiveImpl::Append::EndOutput() {
+    input.SetOutputInvalidateItemsSupp(nullptr);
+    output.reset();
 }
 
 AppendArchiveImpl::Append& AppendArchiveImpl::GetAppend() {
@@ -51,7 +56,7 @@ void AppendArchiveImpl::Options::EnableLastSessionCheck() {
 uint64_t AppendArchiveImpl::GetNonresidentDataSize() try {
     const std::lock_guard lock(mutex_);
     if (!append_ && saved_size_) return *saved_size_;
-    return GetAppend().output.GetCurrentSize();
+    return GetAppend().output->GetCurrentSize();
 } catch (const Common::Error&) {
     return ~uint64_t{0};
 }
@@ -59,38 +64,39 @@ uint64_t AppendArchiveImpl::GetNonresidentDataSize() try {
 void AppendArchiveImpl::Save() {
     const std::lock_guard lock(mutex_);
     if (!append_) return;
-    append_->output.Finish();
-    saved_size_ = append_->output.GetCurrentSize();
-    append_.reset();
+    append_->output->Finish();
+    saved_size_ = append_->output->GetCurrentSize();
+    append_->EndOutput();
+    saved_.push_back(std::move(append_));
 }
 
 // ---- The new session
 
 std::shared_ptr<Item> AppendArchiveImpl::CreateSubitem() {
-    const auto root = GetOutputRoot(GetAppend().output);
+    const auto root = GetOutputRoot(*GetAppend().output);
     return std::make_shared<OutputItemImpl>(root->CreateSubitem(), root);
 }
 
 std::shared_ptr<Item> AppendArchiveImpl::CreateLinkedSubitem(uint64_t link_to) {
-    const auto root = GetOutputRoot(GetAppend().output);
+    const auto root = GetOutputRoot(*GetAppend().output);
     return std::make_shared<OutputItemImpl>(root->CreateLinkedSubitem(link_to, LINK_VERSION), root);
 }
 
-void AppendArchiveImpl::InvalidateItem() { GetAppend().output.StartMetadata(); }
+void AppendArchiveImpl::InvalidateItem() { GetAppend().output->StartMetadata(); }
 
 void AppendArchiveImpl::MemorizeItem(Item& item) {
     auto& [input, output] = GetAppend();
     if (const auto open_item = input.FindOpenItem(item.GetId()))
-        output.SetItemPosition(item.GetId(), open_item->GetRawPosition());
+        output->SetItemPosition(item.GetId(), open_item->GetRawPosition());
     else
-        output.MemorizeItem(item.GetId());
+        output->MemorizeItem(item.GetId());
 }
 
 std::shared_ptr<Item> AppendArchiveImpl::GetMemorizedItem(uint64_t id) {
     auto& [input, output] = GetAppend();
-    if (const auto item = output.TakeItem(id))
-        return std::make_shared<OutputItemImpl>(item, output.TakeItem(item->GetParentId()));
-    const UnitPosition position = output.GetMemorizedItemPosition(id);
+    if (const auto item = output->TakeItem(id))
+        return std::make_shared<OutputItemImpl>(item, output->TakeItem(item->GetParentId()));
+    const UnitPosition position = output->GetMemorizedItemPosition(id);
     return WrapItem(position.IsValid() ? input.GetItemAt(id, position) : input.FindOpenItem(id));
 }
 

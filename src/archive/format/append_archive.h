@@ -9,7 +9,8 @@ namespace ArchiveApi {
 
 // An archive to which sessions are appended. Items that are looked up are those that it has; new
 // ones go into a session that begins with the first of them and ends with Save. Without Save it
-// never was. After Save, items can only be dropped.
+// never was. After Save, items that were looked up before can still be read, and new ones only
+// dropped.
 class AppendArchiveImpl final : public Archive {
 public:
     // Both streams must be writable and have their key. The files may be empty.
@@ -50,10 +51,11 @@ private:
     struct Append {
         Append(std::shared_ptr<Stream> metadata, std::shared_ptr<Stream> data,
                std::shared_ptr<Options> options);
-        ~Append() { input.SetOutputInvalidateItemsSupp(nullptr); }
+        ~Append() { EndOutput(); }
+        void EndOutput();
 
         RiFilesInputArchive input;
-        OutputArchive output;
+        std::optional<OutputArchive> output;
     };
     Append& GetAppend();  // opened when it is needed
 
@@ -61,6 +63,7 @@ private:
     const std::shared_ptr<Options> options_;
     std::recursive_mutex mutex_;  // of what follows
     std::unique_ptr<Append> append_;
+    std::vector<std::unique_ptr<Append>> saved_;  // whose items may still be read
     std::optional<uint64_t> saved_size_;
 };
 

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "archive/items/item_reader.h"
+#include "archive/items/item_writer.h"
+#include "archive/items/readers/link_resolver.h"
+#include "archive/storages/archive2/archive_accessor.h"
+
+namespace VizOdiziv {
+
+// The root of an archive, whose children are the backups. `archive_version` is the one that its
+// newest complete backup was written with.
+std::shared_ptr<ItemReader> OpenArchive2RootItemReader(
+    std::shared_ptr<ArchiveApi::Item> root, const std::shared_ptr<LinkResolver>& resolver,
+    const ArchiveMutex& mutex, uint32_t& archive_version);
+
+// For adding a backup. With `expand_references` what a reference names is copied.
+std::shared_ptr<ItemWriter> CreateArchive2RootItemWriter(
+    std::shared_ptr<ArchiveApi::Item> root, const std::shared_ptr<LinkResolver>& resolver,
+    bool expand_references, const ArchiveMutex& mutex);
+
+// Declares the backups of these times invalid, which counts once the archive is saved.
+void InvalidateBackups(ArchiveApi::Item& root, const BackupTimes& times, const ArchiveMutex& mutex);
+
+}  // namespace VizOdiziv

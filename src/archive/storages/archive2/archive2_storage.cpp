@@ -1,0 +1,132 @@
+#include "archive/storages/archive2/archive2_storage.h"
+
+#include <atomic>
+
+#include "archive/items/readers/caching_item_reader.h"
+#include "archive/places/messages.h"
+#include "archive/storages/archive2/archive2_items.h"
+#include "archive/storages/archive2/messages.h"
+#include "core/common/exception.h"
+
+namespace VizOdiziv {
+namespace {
+
+using Common::Error;
+
+// Each backup can be deleted by itself: what others took over from it stays.
+class Archive2ItemStorageReader final : public ItemStorageReader {
+public:
+    explicit Archive2ItemStorageReader(std::shared_ptr<ArchiveAccessor> accessor)
+        : accessor_(std::move(accessor)) {}
+
+    std::shared_ptr<ItemReader> OpenRoot(const std::shared_ptr<LinkResolver>& resolver) override {
+        return Open(resolver).root;
+    }
+    std::optional<uint32_t> GetArchiveVersion(
+        const std::shared_ptr<LinkResolver>& resolver) override {
+        return Open(resolver).version;
+    }
+    DeletionPlan GroupByChain(const BackupTimes& backups) override {
+        constexpr uint64_t kOnlyChain = 1;
+        if (backups.empty() || !accessor_->GetArchive(false)) return {};
+        return {{kOnlyChain, backups}};
+    }
+
+private:
+    struct OpenedRoot {
+        std::shared_ptr<ItemReader> root;
+        std::optional<uint32_t> version;
+    };
+
+    OpenedRoot Open(const std::shared_ptr<LinkResolver>& resolver) {
+        const auto archive = accessor_->GetArchive(false);
+        if (!archive) return {};
+        uint32_t version = 0;
+        auto root = OpenArchive2RootItemReader(archive, resolver, accessor_->GetMutex(), version);
+        return {std::move(root), version};
+    }
+
+    const std::shared_ptr<ArchiveAccessor> accessor_;
+};
+
+class Archive2ItemStorageWriter final : public ItemStorageWriter {
+public:
+    explicit Archive2ItemStorageWriter(std::shared_ptr<ArchiveAccessor> accessor)
+        : accessor_(std::move(accessor)) {}
+
+    std::shared_ptr<ItemWriter> OpenRoot(const PropertyTree& options,
+                                         const std::shared_ptr<LinkResolver>& resolver) override {
+        ArchiveAccessor& accessor = GetAccessor();
+        const bool expands = FindTreeProperty<bool>(options, "ExpandReferences").value_or(false);
+        auto root = CreateArchive2RootItemWriter(accessor.GetArchive(true), resolver, expands,
+                                                 accessor.GetMutex());
+        has_written_ = true;
+        return root;
+    }
+
+    void DeleteBackups(const DeletionPlan& plan,
+                       const std::shared_ptr<PropertyNameEncoder>&) override {
+        ArchiveAccessor& accessor = GetAccessor();
+        BackupTimes times;
+        for (const auto& [chain, backups] : plan) times.insert(backups.begin(), backups.end());
+        const auto archive = accessor.GetArchive(false);
+        if (!archive) return;
+        InvalidateBackups(*archive, times, accessor.GetMutex());
+        has_deleted_ = true;
+    }
+
+    void Save() override {
+        if (has_written_ || has_deleted_) GetAccessor().SaveArchive();
+    }
+
+    bool Close(bool) override {
+        if (has_deleted_) GetAccessor().ConsolidateMetadata();
+        accessor_.reset();
+        return has_written_;
+    }
+
+    void DeleteArchive() override { GetAccessor().DeleteArchiveStreams(); }
+
+private:
+    ArchiveAccessor& GetAccessor(Common::Here here = {}) const {
+        Common::CheckExpression(accessor_ != nullptr, "Accessor", here);
+        return *accessor_;
+    }
+
+    std::shared_ptr<ArchiveAccessor> accessor_;  // until it is closed
+    std::atomic<bool> has_written_ = false, has_deleted_ = false;
+};
+
+Crypto::EncryptionParameters GetEncryption(uint32_t mode, const ArchiveOpenParameters& parameters) {
+    Crypto::EncryptionParameters encryption;
+    if (IsReadMode(mode) && parameters.ReadOptions && !parameters.ReadOptions->Password.empty()) {
+        encryption.protectors = {{{}, Crypto::SecretText(parameters.ReadOptions->Password)}};
+    } else if (IsArchivePasswordProtected(parameters)) {
+        const ArchiveProtectionConfiguration& protection =
+            parameters.WriteOptions->ArchiveProtection;
+        encryption.algorithm = protection.Algorithm;
+        encryption.protectors = {{{}, Crypto::SecretText(protection.Password)}};
+    }
+    return encryption;
+}
+
+}  // namespace
+
+ItemStorage OpenArchive2Storage(const Common::String& archive_name,
+                                const std::shared_ptr<ArchivePlace>& place, uint32_t mode,
+                                const ArchiveOpenParameters& parameters) {
+    const auto accessor = std::make_shared<ArchiveAccessor>(archive_name, place, mode,
+                                                            GetEncryption(mode, parameters));
+    ItemStorage storage;
+    storage.Name = u"Archive2";
+    storage.Reader =
+        CreateCachingItemStorageReader(std::make_shared<Archive2ItemStorageReader>(accessor));
+    if (!IsReadMode(mode)) storage.Writer = std::make_shared<Archive2ItemStorageWriter>(accessor);
+    storage.Properties.PostponeClosingWhileBlobsOpen = true;
+    storage.Properties.TracksDirtyState = true;
+    return storage;
+}
+
+void OpenArchive3Storage() { throw Error(Messages::Archive3NotSupported); }
+
+}  // namespace VizOdiziv

@@ -1,0 +1,196 @@
+#include "archive/storages/archive2/archive_accessor.h"
+
+#include "archive/format/append_archive.h"
+#include "archive/format/input_archive_impl.h"
+#include "archive/format/messages.h"
+#include "archive/format/operation.h"
+#include "archive/format/units/unit.h"
+#include "archive/places/messages.h"
+#include "archive/places/password_errors.h"
+#include "archive/places/raw_stream_place.h"
+#include "archive/places/stream_names.h"
+#include "archive/storages/archive2/messages.h"
+#include "core/common/exception.h"
+#include "core/common/tracing.h"
+#include "core/file/checked_operations.h"
+#include "core/file/file_checks.h"
+#include "core/file/messages.h"
+#include "io/files/file_delegate.h"
+
+namespace VizOdiziv {
+namespace {
+
+using ArchiveApi::Stream;
+using Common::Error;
+using Common::String;
+
+constexpr uint16_t kSchemaVersion = 1;
+constexpr uint32_t kMetadataFlags = STREAM_NEW_FORMAT | STREAM_CACHED;
+constexpr uint32_t kDataFlags = STREAM_NEW_FORMAT;
+
+// A first backup that broke off can leave metadata with a key and the header of a session at most.
+bool HoldsBackup(Common::ri_file& metadata) {
+    constexpr uint64_t kSmallestBackup = 160;
+    const uint64_t size = metadata.GetSize();
+    Common::ThrowIfFileFailed(metadata);
+    uint32_t word;
+    if (size < sizeof word) return false;
+    Common::CheckedRead(metadata, &word, sizeof word);
+    const bool is_encrypted =
+        ArchiveApi::GetBlockType(word) == ArchiveApi::BLOCK_TYPE_ENCRYPTION_INFO;
+    const uint64_t start = is_encrypted ? sizeof word + ArchiveApi::GetPackedSize(word) : 0;
+    return size >= start + kSmallestBackup;
+}
+
+void CheckSchema(Stream& metadata) {
+    const auto check = [&](uint16_t version) {
+        try {
+            ArchiveApi::CheckArchiveSchema(*metadata.GetIFile(), version);
+            return Error();
+        } catch (const Error& error) {
+            if (!error.FindByCode(Messages::UnsupportedArchiveVersion.code)) throw;
+            return error;
+        }
+    };
+    const Error error = check(kSchemaVersion);
+    if (!error) return;
+    if (check(0)) throw Error(Messages::ArchiveTooNew);
+    throw error;
+}
+
+}  // namespace
+
+ArchiveAccessor::ArchiveAccessor(const String& archive_name, std::shared_ptr<ArchivePlace> place,
+                                 uint32_t mode, Crypto::EncryptionParameters encryption)
+    : data_name_(archive_name + kOldArchiveExtension),
+      metadata_name_(data_name_ + u".meta"),
+      place_(std::move(place)),
+      mode_(mode),
+      encryption_(std::move(encryption)) {}
+
+ArchiveAccessor::~ArchiveAccessor() {
+    if (!IsAppendMode(mode_) || !archive_) return;
+    archive_.reset();
+    Common::TraceExceptionOf(
+        [this] { DumpCachedRawStream(*place_, metadata_name_, u"after_backup_"); });
+}
+
+// ---- The streams
+
+std::shared_ptr<Stream> ArchiveAccessor::OpenExistingStream(const String& name, uint32_t flags) {
+    if (IsReadMode(mode_))
+        return ArchiveApi::OpenReadStream(
+            std::make_unique<RIFileDelegate>(place_->OpenForRead(name, flags)));
+    return ArchiveApi::OpenReadWriteStream(
+        std::make_unique<RioFileDelegate>(place_->OpenForReadWrite(name, flags)));
+}
+
+std::shared_ptr<Stream> ArchiveAccessor::OpenMetadata() {
+    auto metadata = OpenExistingStream(metadata_name_, kMetadataFlags);
+    if (metadata->IsEncrypted()) {
+        if (encryption_.protectors.empty()) throw Error(Messages::PasswordRequired);
+        const Error error =
+            Crypto::RecoverObjectKey(*metadata, encryption_.protectors.front().password);
+        if (IsIncorrectPasswordError(error)) throw Error(Messages::PasswordRequired);
+        Common::ThrowIfError(error);
+    }
+    CheckSchema(*metadata);
+    return metadata;
+}
+
+std::shared_ptr<Stream> ArchiveAccessor::CreateMetadata(const String& name) {
+    auto file = std::make_unique<RioFileDelegate>(place_->OpenForWrite(name, kMetadataFlags));
+    Common::CheckedFlush(*file);  // it is there before the data: else it would pass for lost
+    auto metadata = ArchiveApi::OpenReadWriteStream(std::move(file));
+    Common::ThrowIfError(metadata->CreateEncryption(encryption_));
+    return metadata;
+}
+
+std::shared_ptr<Stream> ArchiveAccessor::OpenData(bool is_new) {
+    auto data = is_new ? ArchiveApi::OpenReadWriteStream(std::make_unique<RioFileDelegate>(
+                             place_->OpenForWrite(data_name_, kDataFlags)))
+                       : OpenExistingStream(data_name_, kDataFlags);
+    data->SetCompressionLevel(0);
+    return data;
+}
+
+// ---- The archive
+
+bool ArchiveAccessor::HasBackup() {
+    const bool has_metadata = place_->DoesExist(metadata_name_);
+    if (has_metadata && HoldsBackup(*place_->OpenForRead(metadata_name_, kMetadataFlags)))
+        return true;
+    // The next backup replaces what is left of a first one. Data that has no metadata at all may be
+    // that of others.
+    if (has_metadata && !IsReadMode(mode_)) return false;
+    const String other_data_name = data_name_.substr(0, data_name_.size() - 3) + u"QXF";
+    if (place_->DoesExist(data_name_) || place_->DoesExist(other_data_name))
+        throw Error(Messages::ArchiveMetadataNotFound).AddReason(Error(Messages::FileNotFound));
+    return false;
+}
+
+std::shared_ptr<ArchiveApi::Archive> ArchiveAccessor::GetArchive(bool creates) {
+    const std::lock_guard guard(*mutex_);
+    if (archive_) return archive_;
+    const bool is_new = !HasBackup();
+    if (is_new && !creates) return nullptr;
+
+    const auto metadata = is_new ? CreateMetadata(metadata_name_) : OpenMetadata();
+    const auto data = OpenData(is_new);
+    std::shared_ptr<ArchiveApi::Archive> archive;
+    if (IsReadMode(mode_))
+        archive = std::make_shared<ArchiveApi::InputArchiveImpl>(metadata, data);
+    else
+        archive = std::make_shared<ArchiveApi::AppendArchiveImpl>(metadata, data, 0);
+    archive->GetArchiveOptions().SetSchemaVersion(kSchemaVersion);
+    return archive_ = std::move(archive);
+}
+
+void ArchiveAccessor::SaveArchive() {
+    const std::lock_guard guard(*mutex_);
+    if (archive_) archive_->Save();
+}
+
+void ArchiveAccessor::DeleteArchiveStreams() {
+    // Metadata without data would show backups that are gone.
+    for (const String& name : {metadata_name_, data_name_})
+        if (place_->DoesExist(name)) place_->Delete(name);
+}
+
+// ---- What deleted backups leave
+
+void ArchiveAccessor::ConsolidateMetadata() {
+    const std::lock_guard guard(*mutex_);
+    if (!IsCreateMode(mode_) || !archive_) return;
+    const std::weak_ptr<ArchiveApi::Archive> users = archive_;
+    archive_.reset();
+
+    const String target_name = u"~" + metadata_name_;
+    try {
+        DumpCachedRawStream(*place_, metadata_name_, u"after_delete_");
+        // A restore that goes on would read zeros where space was freed.
+        const auto lock = FindRawStreamLock(*place_);
+        const bool has_readers = !lock || !users.expired() || !lock->TryLock(EXCLUSIVE_LOCK);
+        // The lock was given up, and another writer may have been faster.
+        if (has_readers && lock && !lock->TryLock(WRITE_LOCK)) throw Error(Messages::ArchiveLocked);
+        WriteConsolidated(target_name, has_readers ? 0 : ArchiveApi::kFreeUnusedData);
+        place_->Rename(target_name, metadata_name_);
+        DumpCachedRawStream(*place_, metadata_name_, u"after_consolidation_");
+    } catch (...) {
+        const Error error = Common::ConvertAnyExceptionToError();
+        Common::TraceExceptionOf([&] {
+            if (place_->DoesExist(target_name)) place_->Delete(target_name);
+        });
+        Common::TraceErrorAtLevel3(Error(Messages::DeletedMetadataNotRemoved).AddReason(error));
+    }
+}
+
+void ArchiveAccessor::WriteConsolidated(const String& target_name, uint32_t operation_value) {
+    if (place_->DoesExist(target_name)) place_->Delete(target_name);
+    const auto operation = ArchiveApi::CreateConsolidateOperation(
+        OpenMetadata(), OpenData(false), CreateMetadata(target_name), operation_value);
+    operation->SetEventHandler(ArchiveApi::NoneEventHandler);
+    Common::ThrowIfError(operation->Execute());
+}
+
+}  // namespace VizOdiziv

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "archive/format/archive.h"
+#include "archive/format/units/stream.h"
+#include "archive/places/archive_place.h"
+
+namespace VizOdiziv {
+
+// One recursive mutex guards all that a storage's reader and writer do with the archive and its
+// items; other storages' readers and the link resolver are called without it.
+using ArchiveMutex = std::shared_ptr<std::recursive_mutex>;
+
+// The archive behind a storage of this kind, for its reader and its writer. It lies in two streams:
+//
+//     site.qxf          data
+//     site.qxf.meta     metadata
+//     ~site.qxf.meta    what a deletion that broke off may leave
+//
+// All calls but DeleteArchiveStreams hold the mutex.
+class ArchiveAccessor {
+public:
+    // The protector, if there is one, has the archive's password, and a new archive gets the rest.
+    ArchiveAccessor(const Common::String& archive_name, std::shared_ptr<ArchivePlace> place,
+                    uint32_t mode, Crypto::EncryptionParameters encryption);
+    ~ArchiveAccessor();
+
+    const ArchiveMutex& GetMutex() const { return mutex_; }
+
+    // The archive is opened when somebody first asks for it. Without one the result is null, unless
+    // it is to be created. ArchiveMetadataNotFound when only the data is there.
+    std::shared_ptr<ArchiveApi::Archive> GetArchive(bool creates);
+
+    void SaveArchive();
+
+    // Takes deleted backups out of the metadata, and gives back their space unless somebody may
+    // still read them. Only in MODE_MODIFY, and with the archive open, which is opened anew when it
+    // is needed again. They are deleted anyway, so what fails is only traced.
+    void ConsolidateMetadata();
+
+    void DeleteArchiveStreams();  // those that are there
+
+private:
+    std::shared_ptr<ArchiveApi::Stream> OpenExistingStream(const Common::String& name,
+                                                           uint32_t flags);
+    std::shared_ptr<ArchiveApi::Stream> OpenMetadata();
+    std::shared_ptr<ArchiveApi::Stream> CreateMetadata(const Common::String& name);
+    std::shared_ptr<ArchiveApi::Stream> OpenData(bool is_new);
+    bool HasBackup();
+    void WriteConsolidated(const Common::String& target_name, uint32_t operation_value);
+
+    const Common::String data_name_, metadata_name_;
+    const std::shared_ptr<ArchivePlace> place_;
+    const uint32_t mode_;
+    const Crypto::EncryptionParameters encryption_;
+    const ArchiveMutex mutex_ = std::make_shared<std::recursive_mutex>();
+    std::shared_ptr<ArchiveApi::Archive> archive_;
+};
+
+}  // namespace VizOdiziv

@@ -1,0 +1,59 @@
+#include "archive/storages/standard_storage_factory.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "archive/storages/archive2/archive2_storage.h"
+#include "archive/storages/incremental/incremental_storage.h"
+#include "archive/storages/ranked/sqlite_ranked_storage.h"
+#include "io/paths/uri_parsing.h"
+
+namespace VizOdiziv {
+namespace {
+
+class StandardStorageFactory final : public StorageFactory {
+public:
+    std::vector<ItemStorage> Create(const std::shared_ptr<ArchivePlace>& place,
+                                    const Common::String& archive_name, uint32_t mode,
+                                    const ArchiveOpenParameters& parameters) override {
+        if (parameters.OpenFlag) OpenArchive3Storage();
+        if (HasOpenModeFlag(mode) || IsQuorvanCloudUri(place->GetUri()))
+            return {OpenArchive2Storage(archive_name, place, mode, parameters)};
+        return {OpenSqliteRankedStorage(place, mode, parameters),
+                OpenIncrementalStorage(place, parameters)};
+    }
+};
+
+class CompositeStorageFactory final : public StorageFactory {
+public:
+    CompositeStorageFactory(std::shared_ptr<StorageFactory> first,
+                            std::shared_ptr<StorageFactory> second)
+        : first_(std::move(first)), second_(std::move(second)) {}
+
+    std::vector<ItemStorage> Create(const std::shared_ptr<ArchivePlace>& place,
+                                    const Common::String& archive_name, uint32_t mode,
+                                    const ArchiveOpenParameters& parameters) override {
+        auto storages = first_->Create(place, archive_name, mode, parameters);
+        std::ranges::move(second_->Create(place, archive_name, mode, parameters),
+                          std::back_inserter(storages));
+        const auto repeated = std::ranges::unique(storages, {}, &ItemStorage::Name);
+        storages.erase(repeated.begin(), repeated.end());
+        return storages;
+    }
+
+private:
+    const std::shared_ptr<StorageFactory> first_, second_;
+};
+
+}  // namespace
+
+std::shared_ptr<StorageFactory> CreateStandardStorageFactory() {
+    return std::make_shared<StandardStorageFactory>();
+}
+
+std::shared_ptr<StorageFactory> CreateCompositeStorageFactory(
+    std::shared_ptr<StorageFactory> first, std::shared_ptr<StorageFactory> second) {
+    return std::make_shared<CompositeStorageFactory>(std::move(first), std::move(second));
+}
+
+}  // namespace VizOdiziv

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "archive/items/item_storage.h"
+
+namespace VizOdiziv {
+
+// For the archives of the agent: "Archive2" in the cloud and where the mode asks for it, elsewhere
+// "SqliteRanked" and "Incremental".
+std::shared_ptr<StorageFactory> CreateStandardStorageFactory();
+
+// The storages of both, in this order. Of neighbours with the same name only the first is kept.
+std::shared_ptr<StorageFactory> CreateCompositeStorageFactory(
+    std::shared_ptr<StorageFactory> first, std::shared_ptr<StorageFactory> second);
+
+}  // namespace VizOdiziv

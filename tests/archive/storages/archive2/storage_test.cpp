@@ -1,0 +1,231 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <random>
+
+#include "archive/format/append_archive.h"
+#include "archive/format/messages.h"
+#include "archive/places/guarded_place.h"
+#include "archive/places/locations/location_stream_accessor.h"
+#include "archive/places/messages.h"
+#include "archive/places/raw_stream_place.h"
+#include "archive/storages/archive2/archive2_storage.h"
+#include "core/file/messages.h"
+#include "io/files/file_delegate.h"
+#include "platform/agent/folder_location.h"
+#include "support/backup_streams.h"
+#include "support/folder_locks.h"
+#include "support/storage_session.h"
+#include "support/temporary_folder.h"
+#include "support/thrown_error.h"
+
+namespace VizOdiziv {
+namespace {
+
+using Common::Error;
+using Common::String;
+
+constexpr char16_t kData[] = u"site.qxf", kMetadata[] = u"site.qxf.meta";
+
+ArchiveOpenParameters WithPassword(const String& password) {
+    ArchiveOpenParameters parameters;
+    parameters.ReadOptions.emplace().Password = password;
+    parameters.WriteOptions.emplace().ArchiveProtection = {true, password, 3};
+    return parameters;
+}
+
+class Archive2Storage : public testing::Test {
+protected:
+    std::shared_ptr<ArchivePlace> OpenPlace(uint32_t mode) {
+        return CreateThreadSafeArchivePlace(CreateRawStreamArchivePlace(
+            OpenAppArchiveData(u"site", streams_, false), streams_, nullptr,
+            FolderLocks(folder_.Path()).CreateLock(u"site"), mode, false, nullptr));
+    }
+    std::unique_ptr<StorageSession> Open(uint32_t mode) {
+        const auto place = OpenPlace(mode);
+        return std::make_unique<StorageSession>(
+            place, mode, OpenArchive2Storage(u"site", place, mode, parameters_));
+    }
+
+    // As when a whole archive is deleted, in whatever state it is.
+    void DeleteArchive() {
+        OpenArchive2Storage(u"site", OpenPlace(MODE_MODIFY), MODE_MODIFY, {})
+            .Writer->DeleteArchive();
+        EXPECT_TRUE(memory_->GetNames().empty());
+    }
+
+    Error Backup(int64_t time) {
+        return ThrownError([&] {
+            const auto session = Open(MODE_APPEND);
+            session->Write(MakeBackup(time));
+            session->Commit();
+        });
+    }
+    Error Delete(const BackupTimes& backups) {
+        return ThrownError([&] {
+            const auto session = Open(MODE_MODIFY);
+            EXPECT_EQ(session->Delete(backups), backups);
+            session->Commit();
+        });
+    }
+    std::string Describe() { return Open(MODE_READ)->Describe(); }
+
+    const TemporaryFolder folder_;
+    std::shared_ptr<MemoryStreams> memory_ = std::make_shared<MemoryStreams>();
+    std::shared_ptr<BackupStreamAccessor> streams_ = memory_;
+    ArchiveOpenParameters parameters_;
+};
+
+TEST_F(Archive2Storage, KeepsBackupsThatCanBeDeletedOneByOne) {
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{}));
+    EXPECT_EQ(Open(MODE_READ)->GetStorage().Reader->GetArchiveVersion(nullptr), std::nullopt);
+    EXPECT_FALSE(ThrownError([&] { Open(MODE_MODIFY)->Commit(); }));
+    EXPECT_TRUE(memory_->GetNames().empty());
+
+    for (const int64_t time : {1, 2, 3}) ASSERT_FALSE(Backup(time));
+    Open(MODE_APPEND)->Write(MakeBackup(4));  // given up
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 2, 3}));
+    ASSERT_FALSE(Delete({2}));
+    ASSERT_FALSE(Backup(5));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 3, 5}));
+    EXPECT_EQ(memory_->GetNames(), (std::vector<String>{kData, kMetadata}));
+
+    DeleteArchive();
+}
+
+TEST_F(Archive2Storage, HidesMetadataBehindThePassword) {
+    parameters_ = WithPassword(u"secret");
+    for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time));
+    ASSERT_FALSE(Delete({1}));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2}));
+    for (const String password : {u"", u"wrong"}) {
+        parameters_ = WithPassword(password);
+        EXPECT_EQ(ThrownError([&] { Describe(); }).GetCode(), Messages::PasswordRequired.code);
+        EXPECT_EQ(Backup(3).GetCode(), Messages::PasswordRequired.code);
+    }
+}
+
+TEST_F(Archive2Storage, TellsWhatIsMissing) {
+    ASSERT_FALSE(Backup(1));
+    const std::string data = memory_->Load(kData), metadata = memory_->Load(kMetadata);
+
+    for (const String name : {u"site.qxf", u"site.QXF"}) {
+        SCOPED_TRACE(Common::Utf8FromUtf16(name));
+        memory_ = std::make_shared<MemoryStreams>();
+        streams_ = memory_;
+        memory_->Store(name, data);
+        EXPECT_EQ(ThrownError([&] { Describe(); }).GetCode(),
+                  Messages::ArchiveMetadataNotFound.code);
+    }
+
+    // New data would pass for that of the old backup.
+    memory_ = std::make_shared<MemoryStreams>();
+    streams_ = memory_;
+    memory_->Store(kMetadata, metadata);
+    EXPECT_EQ(ThrownError([&] { Describe(); }).GetCode(), Messages::FileNotFound.code);
+    EXPECT_EQ(Backup(2).GetCode(), Messages::FileNotFound.code);
+    DeleteArchive();
+}
+
+TEST_F(Archive2Storage, RefusesOtherSchemas) {
+    const auto open = [&](const String& name) {
+        String real_name;
+        return ArchiveApi::OpenReadWriteStream(std::make_unique<RioFileDelegate>(
+            memory_->CreateStream(name, BackupStreamAccessor::NEW_FORMAT, real_name)));
+    };
+    for (const uint16_t schema : {0, 2}) {
+        {
+            ArchiveApi::AppendArchiveImpl archive(open(kMetadata), open(kData), 0);
+            archive.GetArchiveOptions().SetSchemaVersion(schema);
+            archive.CreateSubitem()->Close();
+            archive.Save();
+        }
+        const uint32_t expected =
+            schema == 0 ? Messages::UnsupportedArchiveVersion.code : Messages::ArchiveTooNew.code;
+        EXPECT_EQ(ThrownError([&] { Describe(); }).GetCode(), expected);
+        EXPECT_EQ(Backup(1).GetCode(), expected);
+    }
+}
+
+// ---- Faults
+
+TEST_F(Archive2Storage, BeginsAnewWhenTheFirstBackupBrokeOff) {
+    for (const bool is_protected : {false, true})  // passwords take long
+        for (uint64_t point = 0, was_reached = true; was_reached;
+             point += 1 + (is_protected ? 2 * point : point / 20)) {
+            SCOPED_TRACE(testing::Message() << is_protected << " at " << point);
+            parameters_ = is_protected ? WithPassword(u"secret") : ArchiveOpenParameters();
+            memory_ = std::make_shared<MemoryStreams>();
+            streams_ = memory_;
+            memory_->KillAfter(point);
+            const Error error = Backup(1);
+            was_reached = memory_->Restart();
+            memory_->CutPower(point);
+            ASSERT_FALSE(Backup(2));
+            ASSERT_EQ(Describe(), DescribeBackups(error ? BackupTimes{2} : BackupTimes{1, 2}));
+            parameters_ = {};
+            ASSERT_EQ(ThrownError([&] { Describe(); }).GetCode(),
+                      is_protected ? Messages::PasswordRequired.code : 0);
+        }
+}
+
+TEST_F(Archive2Storage, DeletesABackupOrNothing) {
+    for (const int64_t time : {1, 2, 3}) ASSERT_FALSE(Backup(time));
+    const std::string data = memory_->Load(kData), metadata = memory_->Load(kMetadata);
+    for (const bool is_killed : {true, false})
+        for (uint64_t point = 0, was_reached = true; was_reached; point += 307) {
+            SCOPED_TRACE(testing::Message() << is_killed << " at " << point);
+            memory_ = std::make_shared<MemoryStreams>();
+            streams_ = memory_;
+            memory_->Store(kData, data);
+            memory_->Store(kMetadata, metadata);
+            is_killed ? memory_->KillAfter(point) : memory_->FillAfter(point);
+            const Error error = Delete({2});
+            was_reached = memory_->Restart();
+            if (is_killed) memory_->CutPower(point);
+            const std::string backups = Describe();
+            if (!error || backups != DescribeBackups(BackupTimes{1, 2, 3})) {
+                ASSERT_EQ(backups, DescribeBackups(BackupTimes{1, 3}));
+            }
+            ASSERT_FALSE(Backup(4));
+            ASSERT_FALSE(Delete({1, 2}));
+            ASSERT_EQ(Describe(), DescribeBackups(BackupTimes{3, 4}));
+            ASSERT_EQ(memory_->GetNames(), (std::vector<String>{kData, kMetadata}));
+        }
+}
+
+TEST_F(Archive2Storage, FreesSpaceOnceNobodyReadsIt) {
+    const TemporaryFolder archive;
+    streams_ = CreateLocationStreamAccessor(OpenFolderLocation(archive.Path()), {});
+    constexpr size_t kBlobSize = 5 << 20;
+    const auto get_size = [&] {
+        struct stat info;
+        EXPECT_EQ(stat((archive.Path() / "site.qxf").c_str(), &info), 0);
+        return info.st_blocks * 512u;
+    };
+    std::vector<TreeItem> backups;
+    for (const int64_t time : {1, 2, 3}) {
+        std::mt19937 random(time);
+        std::string bytes(kBlobSize, '\0');
+        for (char& byte : bytes) byte = char(random());
+        backups.push_back(MakeBackup(time));
+        backups.back().Blobs = {{{1, 1}, ToBuffer(bytes.data(), bytes.size())}};
+        const auto session = Open(MODE_APPEND);
+        session->Write(backups.back());
+        session->Commit();
+    }
+
+    auto reader = Open(MODE_READ);
+    EXPECT_EQ(reader->Describe(), DescribeBackups(backups));
+    ASSERT_FALSE(Delete({1}));
+    EXPECT_GT(get_size(), 3 * kBlobSize);
+    EXPECT_EQ(reader->Describe(), DescribeBackups(backups));
+    reader.reset();
+
+    ASSERT_FALSE(Delete({2}));
+    EXPECT_LT(get_size(), 3 * kBlobSize / 2);
+    EXPECT_EQ(Describe(), DescribeBackups({backups.back()}));
+}
+
+}  // namespace
+}  // namespace VizOdiziv
