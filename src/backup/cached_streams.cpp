@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
 #include <string>
 
 #include "backup/file_requests.h"
@@ -18,8 +19,10 @@ namespace {
 using namespace Common;
 using VizOdiziv::PointerVariant;
 
-// Two bytes of the cache, far behind its data, are only there to be locked: the first while a
-// cached file is made, the second as long as somebody writes through the cache.
+// Three bytes of the cache, far behind its data, are only there to be locked: the first as long as
+// somebody reads the cache, the second while a cached file is made, the third as long as somebody
+// writes through the cache.
+constexpr uint64_t kReaderLockByte = 0x7FFFFFFFFFFFFFFC;
 constexpr uint64_t kOpenLockByte = 0x7FFFFFFFFFFFFFFD;
 constexpr uint64_t kWriterLockByte = 0x7FFFFFFFFFFFFFFE;
 
@@ -57,8 +60,9 @@ void AppendTail(ri_file& source, rio_file& destination, uint64_t start, uint64_t
 }
 
 // Judges by the end of what both have, since the original may be slow: files of archives grow at
-// the end. Without `writable_original` a longer cache stays as it is.
-void Synchronize(ri_file& original, rio_file* writable_original, rio_file& cache) {
+// the end. Without `writable_original` a longer cache stays as it is. False: the cache is one of
+// another file, but others still read it.
+bool Synchronize(ri_file& original, rio_file* writable_original, posix_file& cache) {
     const uint64_t original_size = original.GetSize();
     ThrowErrorOf(original);
     uint64_t cache_size = cache.GetSize();
@@ -68,6 +72,7 @@ void Synchronize(ri_file& original, rio_file* writable_original, rio_file& cache
     const size_t block_size = std::min<uint64_t>(common_size, 0x10000);
     const uint64_t block_start = common_size - block_size;
     if (ReadBlock(original, block_start, block_size) != ReadBlock(cache, block_start, block_size)) {
+        if (LockOpenFile(cache.GetDescriptor(), F_WRLCK, kReaderLockByte, false)) return false;
         cache.Truncate(0);
         ThrowErrorOf(cache);
         cache_size = 0;
@@ -76,6 +81,7 @@ void Synchronize(ri_file& original, rio_file* writable_original, rio_file& cache
         AppendTail(original, cache, cache_size, original_size);
     else if (cache_size > original_size && writable_original)
         AppendTail(cache, *writable_original, original_size, cache_size);
+    return true;
 }
 
 // ---- Opening ----------------------------------------------------------------------------------
@@ -88,15 +94,15 @@ void ThrowUnlessOpened(Error reason) {
 PointerVariant<rio_file> UnlockAtEnd(std::unique_ptr<rio_file> cache) {
     return {cache.release(), [](rio_file* file) {
                 if (const auto* own = dynamic_cast<posix_file*>(file))
-                    for (const uint64_t byte : {kWriterLockByte, kOpenLockByte})
+                    for (const uint64_t byte : {kWriterLockByte, kReaderLockByte, kOpenLockByte})
                         LockOpenFile(own->GetDescriptor(), F_UNLCK, byte, false);
                 delete file;
             }};
 }
 
 // Brings the two into step, unless somebody writes through the cache. Gives the size of the cache,
-// which a writer may change from then on.
-uint64_t OpenCache(ri_file* original, rio_file* writable_original, rio_file* file) {
+// which a writer may change from then on, or nothing when the cache can't be used.
+std::optional<uint64_t> OpenCache(ri_file* original, rio_file* writable_original, rio_file* file) {
     if (!original || !file) {
         SAFE_ASSERT(!"Invalid cached file ctor usage");
         throw Error(Messages::InvalidUsage);
@@ -112,11 +118,17 @@ uint64_t OpenCache(ri_file* original, rio_file* writable_original, rio_file* fil
     if (!has_writer) {
         if (!writable_original)
             ThrowUnlessOpened(LockOpenFile(descriptor, F_UNLCK, kWriterLockByte, false));
-        Synchronize(*original, writable_original, cache);
+        if (!Synchronize(*original, writable_original, cache)) {
+            original->Rewind();
+            ThrowErrorOf(*original);
+            return {};
+        }
     }
     const uint64_t size = cache.GetSize();
     cache.Rewind();
     ThrowUnlessOpened(cache.TakeError());
+    ThrowUnlessOpened(
+        LockOpenFile(descriptor, writable_original ? F_UNLCK : F_RDLCK, kReaderLockByte, false));
     ThrowUnlessOpened(LockOpenFile(descriptor, F_UNLCK, kOpenLockByte, false));
     return size;
 }
@@ -201,14 +213,15 @@ public:
 std::unique_ptr<ri_file> CreateReadOnlyCachedFile(std::unique_ptr<ri_file> original,
                                                   std::unique_ptr<rio_file> cache) {
     auto opened = UnlockAtEnd(std::move(cache));
-    const uint64_t size = OpenCache(original.get(), nullptr, opened.get());
-    return std::make_unique<ReadOnlyCachedFile>(std::move(original), std::move(opened), size);
+    const auto size = OpenCache(original.get(), nullptr, opened.get());
+    if (!size) return original;
+    return std::make_unique<ReadOnlyCachedFile>(std::move(original), std::move(opened), *size);
 }
 
 std::unique_ptr<rio_file> CreateReadWriteCachedFile(std::unique_ptr<rio_file> original,
                                                     std::unique_ptr<rio_file> cache) {
     auto opened = UnlockAtEnd(std::move(cache));
-    OpenCache(original.get(), original.get(), opened.get());
+    if (!OpenCache(original.get(), original.get(), opened.get())) return original;
     return std::make_unique<ReadWriteCachedFile>(std::move(original), std::move(opened));
 }
 

@@ -8,6 +8,9 @@
 // brings the two into step; then reads come from the cache, and writes go to both. Several
 // processes, and threads of each, may use a cache at once, one of them for writing.
 //
+// A cache that is none of this original is emptied first. While others still read it that can't be,
+// and the original is given as it is.
+//
 // The cache must be a file of the local file system, opened as kShared. Both factories throw:
 // InvalidUsage without one of the files, CannotOpenFile when the cache can't be locked, else the
 // error of the file that failed.

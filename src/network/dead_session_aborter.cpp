@@ -55,8 +55,7 @@ uint32_t Watch(void* argument) {
         const auto due = WaitForDeadline(sessions, lock);
         lock.unlock();
         for (const auto& watched : due)
-            if (const auto session = watched.lock(); session && !session->SendKeepAlive())
-                session->Close();
+            if (const auto session = watched.lock()) session->SendKeepAlive();
         lock.lock();
     }
     return 0;

@@ -6,8 +6,8 @@
 
 namespace Network {
 
-// Sends a keep-alive over each session at its interval, from a thread of its own, and ends a
-// session that can't send one.
+// Sends a keep-alive over each session at its interval, from a thread of its own. A session that
+// can't send one ends.
 std::shared_ptr<SessionChecker> CreateDeadSessionAborter();
 
 }  // namespace Network

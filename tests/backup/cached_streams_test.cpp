@@ -176,6 +176,22 @@ TEST_F(CachedStreams, LetOneWriteAndOthersRead) {
     OpenToWrite();
 }
 
+TEST_F(CachedStreams, LeaveTheCacheToThoseWhoReadIt) {
+    Save("original", "0123456789");
+    Save("cache", "");
+    auto reader = OpenToRead();
+    Save("original", "another");
+    EXPECT_EQ(ContentsOf(*OpenToRead()), "another");
+    auto writer = OpenToWrite();
+    writer->SeekEnd(0);
+    Write(*writer, "!", 1);
+    writer.reset();
+    EXPECT_EQ(ContentsOf(*reader), "0123456789");
+    reader.reset();
+    EXPECT_EQ(ContentsOf(*OpenToRead()), "another!");
+    EXPECT_EQ(Load("cache"), "another!");
+}
+
 TEST_F(CachedStreams, RespectTheWriterOfAnotherProcess) {
     Save("original", "0123");
     Save("cache", "01");

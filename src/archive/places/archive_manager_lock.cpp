@@ -128,4 +128,13 @@ std::shared_ptr<AppArchiveLockFactory> CreateArchiveManagerLockFactory(
                                                        credentials, flag);
 }
 
+std::shared_ptr<AppArchiveLockFactory> CreateArchiveLockFactory(
+    LockMode mode, Core::ComponentContainer& components,
+    std::shared_ptr<const ArchiveNameResolver> resolver, const String& place_uri,
+    const Common::Credentials& credentials) {
+    if (mode == LockMode::None) return CreateArchiveNullLockFactory();
+    return CreateArchiveManagerLockFactory(components, std::move(resolver), place_uri, credentials,
+                                           mode == LockMode::ArchiveManagerWithFlag);
+}
+
 }  // namespace VizOdiziv

@@ -13,4 +13,12 @@ std::shared_ptr<AppArchiveLockFactory> CreateArchiveManagerLockFactory(
     Core::ComponentContainer& components, std::shared_ptr<const ArchiveNameResolver> resolver,
     const Common::String& place_uri, const Common::Credentials& credentials, bool flag);
 
+// What locks an archive: nothing, or the archive manager.
+enum class LockMode : uint32_t { None = 0, ArchiveManager = 1, ArchiveManagerWithFlag = 2 };
+
+std::shared_ptr<AppArchiveLockFactory> CreateArchiveLockFactory(
+    LockMode mode, Core::ComponentContainer& components,
+    std::shared_ptr<const ArchiveNameResolver> resolver, const Common::String& place_uri,
+    const Common::Credentials& credentials);
+
 }  // namespace VizOdiziv

@@ -1,7 +1,6 @@
 #include "archive/places/extra_files_place.h"
 
 #include "archive/items/messages.h"
-#include "archive/places/archive_manager_lock.h"
 #include "archive/places/messages.h"
 #include "archive/places/password_errors.h"
 #include "core/common/component_registry.h"
@@ -140,10 +139,7 @@ public:
         const String& place_uri, const Common::Credentials& credentials) override {
         const auto resolver = std::make_shared<ArchiveNameResolver>();
         auto lock_factory =
-            lock_mode_ == LockMode::None
-                ? CreateArchiveNullLockFactory()
-                : CreateArchiveManagerLockFactory(components_, resolver, place_uri, credentials,
-                                                  lock_mode_ == LockMode::ArchiveManagerWithFlag);
+            CreateArchiveLockFactory(lock_mode_, components_, resolver, place_uri, credentials);
         return std::make_unique<ArchivePlaceAccessStrategy>(
             std::make_shared<ArchivePlaceOverAaibAccessor>(application_id_, slice_,
                                                            std::move(lock_factory)),

@@ -1,12 +1,10 @@
 #pragma once
 
+#include "archive/places/archive_manager_lock.h"
 #include "archive/places/raw_archive_access.h"
 #include "archive/places/slice_accessor.h"
 
 namespace VizOdiziv {
-
-// How the archive of an application is locked.
-enum class LockMode : uint32_t { None = 0, ArchiveManager = 1, ArchiveManagerWithFlag = 2 };
 
 // Shows what an application has left in a backup as an archive that is only read: each of its extra
 // files is a stream, and "metadata.sqlite" the only database of a storage "SqliteRanked".

@@ -5,11 +5,13 @@
 #include "core/common/tracing.h"
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
-#include "core/file/messages.h"
+#include "core/file/posix_dir.h"
+#include "core/file/posix_file.h"
 #include "core/file/utils.h"
 #include "core/xml/xml_reader.h"
 #include "io/files/create_directory.h"
 #include "io/files/does_file_exist.h"
+#include "io/files/file_open.h"
 #include "io/files/temp_file.h"
 #include "io/paths/uri_parsing.h"
 
@@ -28,7 +30,7 @@ String MakeFolderName(const String& location_uri) {
     if (start == location_uri.npos) return folder;
     const String authority =
         location_uri.substr(start + 3, location_uri.find(u'/', start + 3) - (start + 3));
-    const size_t host = authority.find(u'@') + 1;  // 0 without a user
+    const size_t host = authority.rfind(u'@') + 1;  // 0 without a user
     const String user = authority.substr(0, authority.find_first_of(u":@"));
     const size_t port = authority.find(u':', host);
     if (host) folder += u"," + user;
@@ -38,9 +40,10 @@ String MakeFolderName(const String& location_uri) {
 
 std::unique_ptr<rio_file> OpenOrCreate(rio_dir& folder, const String& name) {
     std::unique_ptr<rio_file> file = folder.OpenIO(name, Common::kShared);
-    if (!file && folder.TakeError().FindByCode(Messages::FileNotFound.code)) {
-        const Common::AccessRights rights{.unix_permissions = 0600};
-        file = folder.Create(name, Common::kShared, &rights);
+    if (!file) {
+        // Create would empty what others have made meanwhile.
+        dynamic_cast<Common::posix_dir&>(folder).CreatePrivate(name);
+        file = folder.OpenIO(name, Common::kShared);
     }
     return Common::EnsureOpenedFileObject(std::move(file), folder);
 }
@@ -65,12 +68,20 @@ bool RawStreamCache::Caches(const String& name) const {
 }
 
 std::unique_ptr<rio_dir> RawStreamCache::OpenFolder() const {
-    return CreateDirectoryRecursively(*OpenTempDirectory(), folder_);
+    return OpenDir(*OpenTempDirectory(), folder_);
 }
 
 std::unique_ptr<rio_file> RawStreamCache::Open(const String& name) {
     RemoveOldCopy(name);
-    return OpenOrCreate(*OpenFolder(), name);
+    return OpenOrCreate(*CreateDirectoryRecursively(*OpenTempDirectory(), folder_), name);
+}
+
+std::unique_ptr<rio_file> RawStreamCache::Create(const String& name) {
+    Remove(name);  // who reads the old copy keeps it
+    auto copy = Open(name);
+    copy->Truncate(0);  // it may have stayed
+    Common::EnsureFileObjectValid(*copy);
+    return copy;
 }
 
 void RawStreamCache::Remove(const String& name) {
@@ -80,7 +91,10 @@ void RawStreamCache::Remove(const String& name) {
 }
 
 void RawStreamCache::Rename(const String& from, const String& to) {
-    if (!Caches(from) || !Caches(to)) return Remove(from);
+    if (!Caches(from) || !Caches(to)) {
+        Remove(from);
+        return Remove(to);
+    }
     RemoveOldCopy(from);
     const auto folder = OpenFolder();
     RemoveIfThere(*folder, to);

@@ -24,12 +24,16 @@ public:
     bool Caches(const Common::String& name) const;
 
     std::unique_ptr<Common::rio_file> Open(const Common::String& name);  // perhaps a new one
+
+    // For a stream that begins anew: it would get back what is left of the old one here.
+    std::unique_ptr<Common::rio_file> Create(const Common::String& name);
+
     void Remove(const Common::String& name);
     void Rename(const Common::String& from, const Common::String& to);
     void Dump(const Common::String& name, const Common::String& prefix);
 
 private:
-    std::unique_ptr<Common::rio_dir> OpenFolder() const;
+    std::unique_ptr<Common::rio_dir> OpenFolder() const;  // which may not exist
     bool IsDumpEnabled();
 
     const Common::String folder_;  // below the one for temporary files; empty: nothing is cached

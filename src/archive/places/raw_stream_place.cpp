@@ -6,6 +6,7 @@
 #include "backup/cached_streams.h"
 #include "backup/volume_names.h"
 #include "core/common/exception.h"
+#include "core/file/file_checks.h"
 #include "io/files/file_delegate.h"
 
 namespace VizOdiziv {
@@ -65,11 +66,12 @@ public:
         String real_name;
         auto file = accessor_->CreateStream(name, GetCreationMode(flags), real_name);
         Common::CheckExpression(name == real_name, "name == realName");
-        return WrapForWrite(name, flags, std::move(file));
+        return IsCached(name, flags) ? AddCopy(std::move(file), cache_.Create(name)) : file;
     }
     std::shared_ptr<rio_file> OpenForReadWrite(const String& name, uint32_t flags) override {
         EnsureWritable();
-        return WrapForWrite(name, flags, accessor_->OpenStream(name, kStreamMode)->OpenForWrite());
+        auto file = accessor_->OpenStream(name, kStreamMode)->OpenForWrite();
+        return IsCached(name, flags) ? AddCopy(std::move(file), cache_.Open(name)) : file;
     }
 
     void Rename(const String& from, const String& to) override {
@@ -124,11 +126,13 @@ private:
     bool IsCached(const String& name, uint32_t flags) const {
         return flags & STREAM_CACHED && cache_.Caches(name);
     }
-    std::shared_ptr<rio_file> WrapForWrite(const String& name, uint32_t flags,
-                                           std::shared_ptr<rio_file> file) {
-        if (!IsCached(name, flags)) return file;
-        return backupmedia::CreateReadWriteCachedFile(
-            std::make_unique<RioFileDelegate>(std::move(file)), cache_.Open(name));
+    static std::shared_ptr<rio_file> AddCopy(std::shared_ptr<rio_file> file,
+                                             std::unique_ptr<rio_file> copy) {
+        auto both = backupmedia::CreateReadWriteCachedFile(
+            std::make_unique<RioFileDelegate>(std::move(file)), std::move(copy));
+        both->SeekEnd(0);
+        Common::EnsureFileObjectValid(*both);
+        return both;
     }
 
     const bool is_read_only_;

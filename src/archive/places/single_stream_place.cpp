@@ -53,28 +53,6 @@ private:
     const std::unique_ptr<ValueGenerator<std::unique_ptr<rio_file>>> clones_;
 };
 
-// While a tape is read that is to be written, its location has to list the backups on it.
-class EnumeratingScope {
-public:
-    explicit EnumeratingScope(Backup::BackupLocation* location) : location_(location) {
-        if (location_) old_value_ = Exchange(1);
-    }
-    ~EnumeratingScope() {
-        if (location_) Common::TraceExceptionOf([&] { Exchange(old_value_); });
-    }
-
-private:
-    uint32_t Exchange(uint32_t value) {
-        Backup::BackupOptions options = location_->GetBackupOptions();
-        std::swap(options.Enumeration, value);
-        location_->SetBackupOptions(options);
-        return value;
-    }
-
-    Backup::BackupLocation* const location_;
-    uint32_t old_value_ = 0;
-};
-
 // ---- Writing streams
 
 // Gives the streams their places at the end of the file, one after the other.

@@ -1,11 +1,29 @@
 #include "archive/sessions/open_session.h"
 
-#include "archive/items/messages.h"
+#include <bit>
+
 #include "archive/sessions/client/simple_archive_session.h"
 #include "archive/sessions/local/local_session_bridge.h"
-#include "core/common/error.h"
+#include "archive/sessions/remote/agent_server.h"
+#include "archive/sessions/remote/remote_bridge.h"
+#include "core/text/utf8.h"
+#include "core/uri/uri.h"
 
 namespace VizOdiziv {
+namespace {
+
+using ConfigurationManagement::SpeedConfiguration;
+
+constexpr uint32_t kAnotherAgent = 3;  // the kind of the location
+
+// The smaller the batches, the sooner a slow transfer hears of a change.
+std::optional<uint64_t> GetBatchSizeLimit(const SpeedConfiguration& speed) {
+    if (speed.Mode == 0 && speed.Value < 100) return 1 << 20;
+    if (speed.Mode != 1 || speed.Value == 0) return {};
+    return std::clamp<uint64_t>(std::bit_floor(uint64_t{speed.Value} * 1024) / 4, 32 << 10, 8 << 20);
+}
+
+}  // namespace
 
 std::shared_ptr<ArchiveSession> CreateLocalArchiveSession(
     std::shared_ptr<ArchivePlaceAccessorFactory> accessor_factory,
@@ -17,12 +35,42 @@ std::shared_ptr<ArchiveSession> CreateLocalArchiveSession(
         archive_name, mode, parameters, std::move(canceller));
 }
 
+std::shared_ptr<ArchiveSession> CreateRemoteArchiveSession(
+    const Connectivity::AgentConnectionArguments& agent, const Common::String& archive_name,
+    uint32_t mode, ArchiveOpenParameters parameters, std::shared_ptr<Canceller> canceller,
+    std::shared_ptr<ExecutionContextProvider> contexts) {
+    ExecutorSettings settings;
+    if (IsReadMode(mode) && parameters.ReadOptions)
+        settings.ErrorHandling = parameters.ReadOptions->ErrorHandling;
+    if (parameters.WriteOptions) {
+        if (!IsReadMode(mode)) settings.ErrorHandling = parameters.WriteOptions->ErrorHandling;
+        settings.Speed = SelectSpeedConfiguration(*parameters.WriteOptions, kAnotherAgent);
+    }
+    if (const auto limit = GetBatchSizeLimit(settings.Speed))
+        SetBackupBatchSizeLimit(parameters.SessionOptions, *limit);
+    auto executor = CreateReconnectingRequestExecutor(
+        [agent, timeout = settings.ConnectionTimeout] { return ConnectToAgentServer(agent, timeout); },
+        settings, *canceller, std::move(contexts));
+    return CreateSimpleArchiveSession(CreateRemoteSessionBridge(std::move(executor)), archive_name,
+                                      mode, parameters, std::move(canceller));
+}
+
 std::shared_ptr<ArchiveSession> OpenLocalArchiveSession(
-    const std::shared_ptr<ExecutionContextProvider>&,
+    const std::shared_ptr<ExecutionContextProvider>& contexts,
     const std::shared_ptr<RawArchiveAccessEnvironment>& environment,
     const ArchiveLocation& location, uint32_t mode, const ArchiveOpenParameters& parameters,
     const std::shared_ptr<Canceller>& canceller) {
-    if (location.IsRemote) throw Common::Error(Messages::OperationNotSupported);
+    if (location.IsRemote) {
+        const Common::Uri place(location.PlaceUri);
+        const Connectivity::AgentConnectionArguments agent{
+            .HostName = Common::Utf8FromUtf16(place.GetHost()),
+            .UserName = location.Credentials.UserName,
+            .Password = location.Credentials.Password,
+            .Port = place.GetPort() == Common::kNoPort ? 0 : place.GetPort(),
+        };
+        return CreateRemoteArchiveSession(agent, location.ArchiveName, mode, parameters, canceller,
+                                          contexts);
+    }
     const auto strategy =
         environment->CreateArchivePlaceAccessStrategy(location.PlaceUri, location.Credentials);
     strategy->RegisterName(location.StreamName, location.ArchiveName);

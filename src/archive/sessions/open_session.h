@@ -3,6 +3,7 @@
 #include "archive/items/open_parameters.h"
 #include "archive/places/raw_archive_access.h"
 #include "archive/sessions/archive_session.h"
+#include "network/browsing/remote_logon.h"
 #include "tasks/execution_context.h"
 
 // Opening archives. The session is cancelled with the canceller.
@@ -14,17 +15,22 @@ std::shared_ptr<ArchiveSession> CreateLocalArchiveSession(
     std::shared_ptr<StorageFactory> storage_factory, const Common::String& archive_name,
     uint32_t mode, const ArchiveOpenParameters& parameters, std::shared_ptr<Canceller> canceller);
 
+// An archive that another agent serves, by the name under which that one knows it. Connects at once.
+std::shared_ptr<ArchiveSession> CreateRemoteArchiveSession(
+    const Connectivity::AgentConnectionArguments& agent, const Common::String& archive_name,
+    uint32_t mode, ArchiveOpenParameters parameters, std::shared_ptr<Canceller> canceller,
+    std::shared_ptr<ExecutionContextProvider> contexts);
+
 // Where an archive lies, and what opens it.
 struct ArchiveLocation {
     Common::String PlaceUri;
     Common::String StreamName;   // of the archive, at its place
     Common::String ArchiveName;  // under which the session opens it
     Common::Credentials Credentials;
-    bool IsRemote = false;  // another agent serves it; the place is its address
+    bool IsRemote = false;  // another agent serves it: that of the place's host
 };
 
-// The environment is needed for a place that isn't remote, the contexts for one that is: so far
-// that is refused with OperationNotSupported.
+// The environment is needed for a place that isn't remote, the contexts for one that is.
 std::shared_ptr<ArchiveSession> OpenLocalArchiveSession(
     const std::shared_ptr<ExecutionContextProvider>& contexts,
     const std::shared_ptr<RawArchiveAccessEnvironment>& environment,

@@ -188,7 +188,8 @@ std::unique_ptr<posix_file> posix_dir::TakeFile(int descriptor, const PosixEntry
         SetError(Error(Messages::FileAccessDenied).AddReason(error));
         return nullptr;
     }
-    if (flags & O_TRUNC) file->Truncate(0);
+    // One that didn't exist is empty, or others have written to it already.
+    if (flags & O_TRUNC && !(flags & O_EXCL)) file->Truncate(0);
     if (file->HasError()) {
         SetError(MakeFileError(Messages::CannotOpenFile, entry.GetShownPath())
                      .AddReason(file->TakeError()));

@@ -80,16 +80,18 @@ protected:
         rename(archive_ / "~", archive_ / "metadata");
     }
 
+    static void CheckSlice(Item& slice, const path& copy) {
+        const TemporaryFolder back;
+        RestoreSlice(slice, back.Path());
+        const std::string command =
+            "diff -r --no-dereference " + copy.string() + " " + back.Path().string();
+        ASSERT_EQ(system(command.c_str()), 0);
+    }
     void CheckSlices(Archive& archive, const Copies& copies) {
         const auto slices = GetSlices(archive);
         ASSERT_EQ(slices.size(), copies.size());
-        for (size_t i = 0; i != slices.size(); ++i) {
-            const TemporaryFolder back;
-            RestoreSlice(*slices[i], back.Path());
-            const std::string command =
-                "diff -r --no-dereference " + copies[i].string() + " " + back.Path().string();
-            ASSERT_EQ(system(command.c_str()), 0);
-        }
+        for (size_t i = 0; i != slices.size(); ++i)
+            ASSERT_NO_FATAL_FAILURE(CheckSlice(*slices[i], copies[i]));
     }
     size_t CountSlices() {
         InputArchiveImpl archive(Open("metadata"), Open("data"));
@@ -156,6 +158,18 @@ TEST_P(FolderArchive, ReadersSeeTheArchiveAsItWasOpened) {
     }
     readers.clear();
     CheckSlices(copies_);
+}
+
+TEST_P(FolderArchive, ItemsCanBeReadAfterTheSave) {
+    ChangeTree(0);
+    Backup();
+    AppendArchiveImpl archive(Open("metadata"), Open("data"), 0);
+    const auto slice = GetSlices(archive).at(0);
+    ChangeTree(1);
+    BackupFolder(archive, tree_);
+    archive.Save();
+    CheckSlice(*slice, copies_[0]);
+    CheckSlices(archive, copies_);
 }
 
 TEST(AppendArchive, RefusesOnlyPropertiesThatAreTooMuch) {

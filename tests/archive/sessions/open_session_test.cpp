@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "archive/items/messages.h"
 #include "archive/places/messages.h"
 #include "support/thrown_error.h"
 
@@ -48,17 +47,12 @@ public:
 };
 
 TEST(OpenSession, OpensTheArchiveAtItsPlace) {
-    ArchiveLocation location{u"file:///archives", u"site.qxf", u"site", {}, false};
-    const auto open = [&](std::shared_ptr<Environment> environment) {
-        return ThrownError([&] {
-            OpenLocalArchiveSession(nullptr, environment, location, MODE_READ, {},
-                                    CreateStandardCanceller());
-        });
-    };
-    EXPECT_EQ(open(std::make_shared<Environment>()).GetMessage(),
-              Error(Messages::StreamNotFound, u"site.qxf").GetMessage());
-    location.IsRemote = true;
-    EXPECT_EQ(open(nullptr).GetCode(), Messages::OperationNotSupported.code);
+    const ArchiveLocation location{u"file:///archives", u"site.qxf", u"site", {}, false};
+    const Error error = ThrownError([&] {
+        OpenLocalArchiveSession(nullptr, std::make_shared<Environment>(), location, MODE_READ, {},
+                                CreateStandardCanceller());
+    });
+    EXPECT_EQ(error.GetMessage(), Error(Messages::StreamNotFound, u"site.qxf").GetMessage());
 }
 
 }  // namespace

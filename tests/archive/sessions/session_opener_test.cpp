@@ -12,7 +12,7 @@ struct NoComponents final : Core::ComponentContainer {
 };
 
 TEST(ArchiveSessionOpener, RefusesWhatItCannotOpen) {
-    constexpr uint32_t kCheckFailed = 0x15D001F, kNotSupported = 0x15D0016;
+    constexpr uint32_t kCheckFailed = 0x15D001F;
     const auto open = [](const ArchiveLocation& location) {
         return ThrownError(
                    [&] { ArchiveSessionOpener(nullptr, nullptr, location, {}, nullptr).Open(0); })
@@ -20,7 +20,6 @@ TEST(ArchiveSessionOpener, RefusesWhatItCannotOpen) {
     };
     EXPECT_EQ(open({{}, u"a", {}, {}}), kCheckFailed);
     EXPECT_EQ(open({u"/b", {}, {}, {}}), kCheckFailed);
-    EXPECT_EQ(open({u"bsp://nas", u"a", {}, {}, true}), kNotSupported);
 
     NoComponents components;
     const auto resolver = CreateUriResolver(components, {u"/b/a.qxfx", {}, {}, {}, {}});

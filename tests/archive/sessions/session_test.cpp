@@ -12,6 +12,7 @@
 #include "core/process/command.h"
 #include "support/folder_session.h"
 #include "support/kill_test.h"
+#include "support/remote_folder_session.h"
 #include "support/temporary_folder.h"
 #include "support/thrown_error.h"
 
@@ -46,7 +47,8 @@ struct TestedArchive {
 };
 const auto g_tested_archives = testing::Values(
     TestedArchive{"RankedInAFolder", &OpenFolderSession},
-    TestedArchive{"ArchiveFormatInAFolder", &OpenFolderSession, MODE_FLAG_NEW_FORMAT, u"Archive2"});
+    TestedArchive{"ArchiveFormatInAFolder", &OpenFolderSession, MODE_FLAG_NEW_FORMAT, u"Archive2"},
+    TestedArchive{"RankedOnAnotherAgent", &OpenRemoteFolderSession});
 std::string GetArchiveName(const testing::TestParamInfo<TestedArchive>& info) {
     return info.param.Name;
 }

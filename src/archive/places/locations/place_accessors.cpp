@@ -10,7 +10,6 @@
 #include "archive/places/raw_stream_place.h"
 #include "archive/places/single_stream_place.h"
 #include "archive/places/thread_safe_streams.h"
-#include "core/common/tracing.h"
 #include "core/uri/uri.h"
 #include "io/paths/uri_parsing.h"
 
@@ -56,30 +55,6 @@ private:
 };
 
 // ---- Opening
-
-// The location lists its backups while this lives, unless it did before.
-class EnumerationScope {
-public:
-    explicit EnumerationScope(BackupLocation& location)
-        : location_(location), was_on_(location.GetBackupOptions().Enumeration) {
-        if (!was_on_) Set(1);
-    }
-    EnumerationScope(const EnumerationScope&) = delete;
-    EnumerationScope& operator=(const EnumerationScope&) = delete;
-    ~EnumerationScope() {
-        if (!was_on_) Common::TraceExceptionOf([this] { Set(0); });
-    }
-
-private:
-    void Set(uint32_t value) {
-        Backup::BackupOptions options = location_.GetBackupOptions();
-        options.Enumeration = value;
-        location_.SetBackupOptions(options);
-    }
-
-    BackupLocation& location_;
-    const bool was_on_;
-};
 
 void CheckOptions(const ArchiveOpenParameters& parameters, uint32_t mode,
                   Backup::LocationTraits& traits) {
@@ -170,7 +145,7 @@ public:
 private:
     static void OpenFiles(Opened& opened, const StreamWriteSettings& settings, const String& name,
                           const ArchiveOpenParameters& parameters) {
-        const EnumerationScope scope(*opened.Location);
+        const EnumeratingScope scope(opened.Location.get());
         opened.Streams = CreateThreadSafeBackupStreamAccessor(
             CreateLocationStreamAccessor(opened.Location, settings));
         opened.Data = OpenAppArchiveData(name, opened.Streams, parameters.OpenFlag);
@@ -223,7 +198,7 @@ public:
         if (data_->IsNewFormatArchive()) mode |= MODE_FLAG_NEW_FORMAT;
         std::shared_ptr<BackupLocation> location = data_->GetLocation();
         if (const auto provider = Backup::GetInterface<Backup::FolderArchivesProvider>(*location))
-            location = provider->GetFolderArchives();
+            if (auto archives = provider->GetFolderArchives()) location = std::move(archives);
         const auto holder = data_->GetCallbackHolder();
         if (IsCreateMode(mode) && holder)
             holder->SetCallback(CreateBreakOnDiskFull(holder->GetCallback()));
@@ -232,7 +207,7 @@ public:
         CheckOptions(parameters, mode, *traits);
         const StreamWriteSettings settings = MakeOpenParameters(parameters, *location);
         Opened opened{.Location = location,
-                      .Lock = TakeLock(lock_factory_->CreateLock(data_), mode, canceller),
+                      .Lock = TakeLock(lock_factory_->CreateLock(name), mode, canceller),
                       .Streams = {},
                       .Data = {},
                       .Slices = {}};

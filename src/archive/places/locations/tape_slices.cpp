@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "archive/places/messages.h"
+#include "core/common/tracing.h"
 #include "core/uri/archive_uri.h"
 #include "core/uri/uri.h"
 
@@ -43,6 +44,21 @@ private:
 };
 
 }  // namespace
+
+EnumeratingScope::EnumeratingScope(Backup::BackupLocation* location) : location_(location) {
+    if (location_) old_value_ = Exchange(1);
+}
+
+EnumeratingScope::~EnumeratingScope() {
+    if (location_) Common::TraceExceptionOf([&] { Exchange(old_value_); });
+}
+
+uint32_t EnumeratingScope::Exchange(uint32_t value) {
+    Backup::BackupOptions options = location_->GetBackupOptions();
+    std::swap(options.Enumeration, value);
+    location_->SetBackupOptions(options);
+    return value;
+}
 
 std::shared_ptr<TapeSliceEnumerator> CreateTapeSliceEnumerator(Backup::BackupLocation& location,
                                                                const String& password) {

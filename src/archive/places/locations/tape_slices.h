@@ -17,6 +17,21 @@ public:
     virtual ~TapeSliceEnumerator() = default;
 };
 
+// The location lists the backups of its archives while this lives.
+class EnumeratingScope {
+public:
+    explicit EnumeratingScope(Backup::BackupLocation* location);  // may be null
+    EnumeratingScope(const EnumeratingScope&) = delete;
+    EnumeratingScope& operator=(const EnumeratingScope&) = delete;
+    ~EnumeratingScope();
+
+private:
+    uint32_t Exchange(uint32_t value);
+
+    Backup::BackupLocation* const location_;
+    uint32_t old_value_ = 0;
+};
+
 // Works on a copy of the location. The password is that of its archives.
 std::shared_ptr<TapeSliceEnumerator> CreateTapeSliceEnumerator(Backup::BackupLocation& location,
                                                                const Common::String& password);

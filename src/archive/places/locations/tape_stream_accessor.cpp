@@ -17,6 +17,8 @@ using Backup::BackupOptions;
 using Common::Error;
 using Common::String;
 
+constexpr uint32_t kArchiveId = 0xE323E42;  // of such archives among the agent's components
+
 using StreamIds = std::shared_ptr<DataEnumerator<String>>;
 
 String GetBackupTypeName(uint32_t type) {
@@ -100,7 +102,7 @@ private:
 
     static StreamIds ListStreams(Backup::MultiFullArchive& archive) {
         auto ids = archive.EnumMultiFullArchiveStreamIDs();
-        if (!ids) throw Error(Messages::OperationNotSupported);
+        if (!ids) throw Error(Messages::ComponentLacksInterface, kArchiveId, u"stream ids");
         return ids;
     }
 

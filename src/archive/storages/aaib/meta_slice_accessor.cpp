@@ -95,14 +95,16 @@ void MetaSliceAccessor::Load() {
 String MetaSliceAccessor::Translate(const String& path) const {
     const std::vector<String> names = GetNames(path);
 
-    // The deepest folder above the file on which a volume was mounted; of several the first.
+    // The deepest folder above the file on which a volume was mounted; of several the first. The
+    // root has none above it.
     const VolumeRecord* found = nullptr;
     size_t depth = 0;
     for (const VolumeRecord& volume : volumes_)
         for (const String& mount_point : volume.MountPoints) {
             if (!path.starts_with(u'/') || !mount_point.starts_with(u'/')) continue;
             const std::vector<String> folder = GetNames(mount_point);
-            if (folder.size() >= names.size() || (found && folder.size() <= depth) ||
+            if ((folder.size() >= names.size() && !names.empty()) ||
+                (found && folder.size() <= depth) ||
                 !std::ranges::equal(folder, names | std::views::take(folder.size())))
                 continue;
             found = &volume;

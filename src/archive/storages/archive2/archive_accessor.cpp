@@ -64,6 +64,7 @@ ArchiveAccessor::ArchiveAccessor(const String& archive_name, std::shared_ptr<Arc
                                  uint32_t mode, Crypto::EncryptionParameters encryption)
     : data_name_(archive_name + kOldArchiveExtension),
       metadata_name_(data_name_ + u".meta"),
+      consolidated_name_(u"~" + metadata_name_),
       place_(std::move(place)),
       mode_(mode),
       encryption_(std::move(encryption)) {}
@@ -120,8 +121,8 @@ bool ArchiveAccessor::HasBackup() {
     const bool has_metadata = place_->DoesExist(metadata_name_);
     if (has_metadata && HoldsBackup(*place_->OpenForRead(metadata_name_, kMetadataFlags)))
         return true;
-    // The next backup replaces what is left of a first one. Data that has no metadata at all may be
-    // that of others.
+    // The next backup replaces what is left of a first one. But where the metadata is lost, the
+    // data may be that of many.
     if (has_metadata && !IsReadMode(mode_)) return false;
     const String other_data_name = data_name_.substr(0, data_name_.size() - 3) + u"QXF";
     if (place_->DoesExist(data_name_) || place_->DoesExist(other_data_name))
@@ -153,7 +154,7 @@ void ArchiveAccessor::SaveArchive() {
 
 void ArchiveAccessor::DeleteArchiveStreams() {
     // Metadata without data would show backups that are gone.
-    for (const String& name : {metadata_name_, data_name_})
+    for (const String& name : {metadata_name_, consolidated_name_, data_name_})
         if (place_->DoesExist(name)) place_->Delete(name);
 }
 
@@ -165,32 +166,39 @@ void ArchiveAccessor::ConsolidateMetadata() {
     const std::weak_ptr<ArchiveApi::Archive> users = archive_;
     archive_.reset();
 
-    const String target_name = u"~" + metadata_name_;
     try {
         DumpCachedRawStream(*place_, metadata_name_, u"after_delete_");
-        // A restore that goes on would read zeros where space was freed.
         const auto lock = FindRawStreamLock(*place_);
-        const bool has_readers = !lock || !users.expired() || !lock->TryLock(EXCLUSIVE_LOCK);
-        // The lock was given up, and another writer may have been faster.
-        if (has_readers && lock && !lock->TryLock(WRITE_LOCK)) throw Error(Messages::ArchiveLocked);
-        WriteConsolidated(target_name, has_readers ? 0 : ArchiveApi::kFreeUnusedData);
-        place_->Rename(target_name, metadata_name_);
+        const bool is_alone = lock && users.expired() && lock->TryLock(EXCLUSIVE_LOCK);
+        // For a moment it was free, and another writer may have come.
+        if (lock && !is_alone && !lock->TryLock(WRITE_LOCK)) throw Error(Messages::ArchiveLocked);
+        // A restore that goes on would read zeros where space was freed.
+        ReplaceMetadata(is_alone ? ArchiveApi::kFreeUnusedData : 0);
         DumpCachedRawStream(*place_, metadata_name_, u"after_consolidation_");
     } catch (...) {
         const Error error = Common::ConvertAnyExceptionToError();
-        Common::TraceExceptionOf([&] {
-            if (place_->DoesExist(target_name)) place_->Delete(target_name);
-        });
         Common::TraceErrorAtLevel3(Error(Messages::DeletedMetadataNotRemoved).AddReason(error));
     }
 }
 
-void ArchiveAccessor::WriteConsolidated(const String& target_name, uint32_t operation_value) {
-    if (place_->DoesExist(target_name)) place_->Delete(target_name);
-    const auto operation = ArchiveApi::CreateConsolidateOperation(
-        OpenMetadata(), OpenData(false), CreateMetadata(target_name), operation_value);
-    operation->SetEventHandler(ArchiveApi::NoneEventHandler);
-    Common::ThrowIfError(operation->Execute());
+void ArchiveAccessor::ReplaceMetadata(uint32_t operation_value) {
+    const auto remove = [this] {
+        if (place_->DoesExist(consolidated_name_)) place_->Delete(consolidated_name_);
+    };
+    remove();
+    try {
+        {
+            const auto operation = ArchiveApi::CreateConsolidateOperation(
+                OpenMetadata(), OpenData(false), CreateMetadata(consolidated_name_),
+                operation_value);
+            operation->SetEventHandler(ArchiveApi::NoneEventHandler);
+            Common::ThrowIfError(operation->Execute());
+        }  // which closes the streams
+        place_->Rename(consolidated_name_, metadata_name_);
+    } catch (...) {
+        Common::TraceExceptionOf(remove);
+        throw;
+    }
 }
 
 }  // namespace VizOdiziv

@@ -49,9 +49,9 @@ private:
     std::shared_ptr<ArchiveApi::Stream> CreateMetadata(const Common::String& name);
     std::shared_ptr<ArchiveApi::Stream> OpenData(bool is_new);
     bool HasBackup();
-    void WriteConsolidated(const Common::String& target_name, uint32_t operation_value);
+    void ReplaceMetadata(uint32_t operation_value);
 
-    const Common::String data_name_, metadata_name_;
+    const Common::String data_name_, metadata_name_, consolidated_name_;
     const std::shared_ptr<ArchivePlace> place_;
     const uint32_t mode_;
     const Crypto::EncryptionParameters encryption_;

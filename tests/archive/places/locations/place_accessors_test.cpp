@@ -11,6 +11,7 @@
 #include "core/file/messages.h"
 #include "io/enumerators.h"
 #include "platform/agent/folder_location.h"
+#include "support/folder_locks.h"
 #include "support/place_backup.h"
 #include "support/temporary_folder.h"
 #include "support/thrown_error.h"
@@ -191,7 +192,27 @@ TEST_F(PlaceAccessors, ServeArchiveDataThatIsOpen) {
             ->Open(u"site", mode, {}, CreateStandardCanceller(), nullptr);
     };
     WriteBackup(*open(MODE_APPEND, false), "one");
+    const Error error = ThrownError([&] { WriteBackup(*open(MODE_APPEND, false), "two"); });
+    EXPECT_EQ(error.GetCode(), 0x1650008u) << "it exists by now";
     EXPECT_EQ(ReadStream(*open(MODE_READ, true), u"new"), "one");
+}
+
+// Its file could be a volume of "site", too.
+TEST_F(PlaceAccessors, LockArchiveDataByTheNameOfItsArchive) {
+    const auto locks = std::make_shared<FolderLocks>(manager_.Folder.Path());
+    const auto lock = locks->CreateLock(u"site2");
+    lock->Lock(WRITE_LOCK);
+    const std::shared_ptr<Canceller> canceller = CreateStandardCanceller();
+    canceller->Cancel();
+    const auto accessor =
+        CreateArchivePlaceOverArchiveDataAccessorFactory(
+            OpenFolderLocation(manager_.Folder.Path())->CreateArchiveData(u"site2.qxf"), false,
+            locks, {})
+            ->CreateAccessor();
+    EXPECT_EQ(ThrownError([&] {
+                  accessor->Open(u"site2", MODE_APPEND, {}, canceller, nullptr);
+              }).GetCode(),
+              Messages::Canceled.code);
 }
 
 TEST(ArchiveCallbacks, EndTheWorkWhenTheDiskIsFull) {

@@ -100,6 +100,7 @@ TEST_F(FileItemReadersTest, PathsLeadToTheVolumeThatWasMountedThere) {
     for (const auto& [path, text] : cases) EXPECT_EQ(ReadFile(path), text);
     EXPECT_EQ(files->GetIterator(u"/home/a")->Size(), 7);
     EXPECT_EQ(files->OpenDir(u"/etc")->GetIterator()->FileName(), u"hosts");
+    EXPECT_EQ(files->OpenDir(u"/")->GetIterator(u"etc")->FileName(), u"etc");
 
     slice->volumes.clear();
     const auto without_volumes =

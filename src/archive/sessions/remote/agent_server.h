@@ -1,0 +1,12 @@
+#pragma once
+
+#include "network/browsing/remote_logon.h"
+
+namespace VizOdiziv {
+
+// A connection to the service of another agent that serves archives, not started yet. Every step
+// ends within the time-out; throws.
+std::shared_ptr<Connectivity::Connection> ConnectToAgentServer(
+    const Connectivity::AgentConnectionArguments& arguments, std::chrono::milliseconds timeout);
+
+}  // namespace VizOdiziv

@@ -1,0 +1,174 @@
+#include "archive/sessions/remote/method_dispatcher.h"
+
+#include "archive/sessions/remote/messages.h"
+#include "archive/sessions/remote/simple_context.h"
+#include "core/common/exception.h"
+#include "core/common/tracing.h"
+#include "io/messages.h"
+#include "tasks/function_task.h"
+
+namespace VizOdiziv {
+namespace {
+
+using Common::Error;
+using Connectivity::Connection;
+using Serialization::FlatDeserializer;
+using Serialization::FlatSerializer;
+
+constexpr uint32_t kSessionlessWorkers = 8;
+constexpr uint32_t kSessionWorkers = 256;
+constexpr uint64_t kMostSessionless = 1024;  // that wait
+
+RecordBytes BuildReply(const Error& error, const RecordBytes& result = {}) {
+    FlatSerializer to(kProtocolFormat, Serialization::Utf8Strings);
+    to.Write(1, error);
+    if (!error) to.Write(2, result);
+    return to.TakeResult();
+}
+
+// While this lives, the thread works for a call.
+class ContextScope {
+public:
+    explicit ContextScope(Core::OperationalContext& context) {
+        Common::TraceExceptionOf([&] { accessor_.SetContext(&context); });
+    }
+    ContextScope(const ContextScope&) = delete;
+    ContextScope& operator=(const ContextScope&) = delete;
+    ~ContextScope() {
+        Common::TraceExceptionOf([&] { accessor_.SetContext(nullptr); });
+    }
+
+private:
+    Core::OperationalContextAccessorImpl accessor_;
+};
+
+void Run(const std::function<RecordBytes()>& call, Core::OperationalContext& context, Reply& reply) {
+    RecordBytes result;
+    Error error;
+    try {
+        const ContextScope scope(context);
+        result = call();
+    } catch (...) {
+        error = Common::ConvertAnyExceptionToError();
+        Common::TraceErrorAtLevel1(error);
+    }
+    reply.Complete(BuildReply(error, result));
+}
+
+}  // namespace
+
+// ---- Replies
+
+void Reply::Send(const Delivery& delivery, const RecordBytes& record) {
+    const auto connection = delivery.Connection.lock();
+    if (!connection)
+        Common::TraceErrorAtLevel4(Error(Messages::ReplyClientGone, delivery.RequestId));
+    else if (!connection->SendReply(delivery.RequestId, record))
+        Common::TraceErrorAtLevel4(Error(Messages::ReplyNotSent, delivery.RequestId));
+}
+
+void Reply::Attach(const std::weak_ptr<Connection>& connection, uint64_t request_id) {
+    const Delivery delivery{connection, request_id};
+    {
+        const std::lock_guard lock(mutex_);
+        if (!record_) return waiting_.push_back(delivery);
+    }
+    Send(delivery, *record_);  // which stays as it is
+}
+
+void Reply::Complete(RecordBytes record) {
+    std::unique_lock lock(mutex_);
+    record_ = std::move(record);
+    const auto deliveries = std::exchange(waiting_, {});
+    lock.unlock();
+    for (const Delivery& delivery : deliveries) Send(delivery, *record_);
+}
+
+std::pair<std::shared_ptr<Reply>, bool> ClientSession::FindOrAddReply(uint64_t handle) {
+    const std::lock_guard lock(mutex_);
+    auto& reply = replies_[handle];
+    if (reply) return {reply, false};
+    reply = std::make_shared<Reply>();
+    return {reply, true};
+}
+
+// ---- Calls
+
+MethodDispatcher::MethodDispatcher(std::vector<RemoteMethod> methods, SessionFinder find_session)
+    : find_session_(std::move(find_session)),
+      sessionless_({{nullptr, kSessionlessWorkers}, kMostSessionless}),
+      of_sessions_({{nullptr, kSessionWorkers}, {}}) {
+    for (RemoteMethod& method : methods) methods_[method.Identity] = std::move(method);
+    sessionless_.Start();
+    of_sessions_.Start();
+}
+
+void MethodDispatcher::Stop() {
+    const Error error(Messages::DispatcherStopped);
+    of_sessions_.Terminate(error);
+    sessionless_.Terminate(error);
+    of_sessions_.Stop();
+    sessionless_.Stop();
+}
+
+void MethodDispatcher::Process(const std::shared_ptr<Connection>& connection, uint64_t request_id,
+                               Connectivity::Packet packet) {
+    try {
+        Dispatch(connection, request_id, {packet.begin(), packet.end()});
+    } catch (...) {
+        const Error reason = Common::ConvertAnyExceptionToError();
+        Common::TraceErrorAtLevel1(reason);
+        connection->SendReply(request_id,
+                              BuildReply(Error(Messages::RequestNotProcessed).AddReason(reason)));
+    }
+}
+
+const RemoteMethod& MethodDispatcher::FindMethod(const MethodIdentity& identity,
+                                                 uint8_t version) const {
+    const auto found = methods_.find(identity);
+    Common::CheckExpression(found != methods_.end(), "it != container.end()");
+    const RemoteMethod& method = found->second;
+    if (version < method.FirstVersion)
+        throw Error(Messages::MethodNotAvailable, identity.MethodId, identity.ComponentId, version);
+    if (version > method.LatestVersion)
+        throw Error(Messages::MethodVersionNotSupported, version, identity.MethodId,
+                    identity.ComponentId, method.LatestVersion);
+    return method;
+}
+
+void MethodDispatcher::Dispatch(const std::shared_ptr<Connection>& connection, uint64_t request_id,
+                                const RecordBytes& packet) {
+    FlatDeserializer call(packet, Serialization::Utf8Strings);
+    const uint64_t handle = call.ReadUInt64(1);
+    const RecordBytes bytes = call.ReadBlobField(2);
+    FlatDeserializer body(bytes, Serialization::Utf8Strings);
+    const uint32_t component = body.ReadUInt32(1);
+    const RemoteMethod& method =
+        FindMethod({component, body.ReadUInt32(2)}, body.GetContentVersion());
+
+    auto reply = std::make_shared<Reply>();
+    if (!method.IsSessionless) {
+        if (!find_session_) throw Error(Messages::StreamOperationNotSupported);
+        bool is_first;
+        std::tie(reply, is_first) = find_session_(*connection)->FindOrAddReply(handle);
+        if (!is_first) return reply->Attach(connection, request_id);
+    }
+    reply->Attach(connection, request_id);
+    try {
+        const auto context = std::make_shared<SimpleOperationalContext>(*connection,
+                                                                        body.GetContentVersion());
+        auto task = std::make_shared<Concurrency::FunctionTask>(
+            [call = method.Prepare(body), context, reply] { Run(call, *context, *reply); });
+        auto& workflow = method.IsSessionless ? sessionless_ : of_sessions_;
+        // Where too many wait already the call is dropped: whoever floods an agent may read no
+        // answers, and this thread would wait for him.
+        if (!workflow.TryPushTask(std::move(task), 1)) Common::ThrowIfError(workflow.GetError());
+    } catch (...) {
+        // Whoever repeats the call has to hear of it, too.
+        const Error reason = Common::ConvertAnyExceptionToError();
+        Common::TraceErrorAtLevel1(reason);
+        reply->Complete(BuildReply(Error(Messages::RequestNotProcessed).AddReason(reason)));
+    }
+}
+
+}  // namespace VizOdiziv

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <map>
+
+#include "io/buffer.h"
+#include "network/connection.h"
+#include "serialization/flat_record.h"
+
+// Calls between two agents, as bodies of the messages of network/connection.h:
+//
+//     request    1: handle  2: body, which is a record of its own:
+//                1: component  2: method  then the arguments, from 1 on again
+//     reply      1: error  2: without one, the arguments that the method has changed,
+//                             by the same numbers
+//
+// Who sends a request again, over another connection, gives it the same handle.
+namespace VizOdiziv {
+
+struct MethodIdentity {
+    uint32_t ComponentId, MethodId;
+    auto operator<=>(const MethodIdentity&) const = default;
+};
+
+enum RemoteComponent : uint32_t {
+    ServerServices = 0,   // of the agent that is called, for its clients
+    ClientServices = 1,   // of the client, for that agent
+    ArchiveBridge = 324,  // archive sessions: session_methods.h
+};
+
+constexpr uint8_t kProtocolFormat = 3;
+constexpr uint8_t GetContentVersion(uint32_t component) { return component == ArchiveBridge ? 17 : 1; }
+
+using RecordBytes = std::vector<uint8_t>;
+
+// An argument that the method may change. Its value is sent, too.
+template <class T>
+struct Out {
+    T& Value;
+};
+template <class T>
+Out(T&) -> Out<T>;
+
+namespace Detail {
+template <class T>
+const T& GetArgument(const T& argument) {
+    return argument;
+}
+template <class T>
+const T& GetArgument(const Out<T>& argument) {
+    return argument.Value;
+}
+
+template <class T>
+constexpr bool IsOut = false;
+template <class T>
+constexpr bool IsOut<Out<T>> = true;
+
+template <class T>
+void ReadChanged(Serialization::FlatDeserializer& from, uint8_t tag, const T& argument) {
+    if constexpr (IsOut<T>) Serialization::ReadField(from, tag, argument.Value);
+}
+}  // namespace Detail
+
+template <class... Arguments>
+RecordBytes SerializeRequest(const MethodIdentity& method, const Arguments&... arguments) {
+    Serialization::FlatSerializer to(kProtocolFormat, GetContentVersion(method.ComponentId),
+                                     Serialization::Utf8Strings);
+    to.WriteUInt32(1, method.ComponentId);
+    to.WriteUInt32(2, method.MethodId);
+    uint8_t tag = 0;
+    (Serialization::WriteField(to, ++tag, Detail::GetArgument(arguments)), ...);
+    return to.TakeResult();
+}
+
+// The result is what the method has changed. That of one that changes nothing isn't read: it has
+// been carried out, whatever the agent put there.
+template <class... Arguments>
+void DecodeReply(const RecordBytes& result, const Arguments&... arguments) {
+    if constexpr ((Detail::IsOut<Arguments> || ...)) {
+        Serialization::FlatDeserializer from(result, Serialization::Utf8Strings);
+        uint8_t tag = 0;
+        (Detail::ReadChanged(from, ++tag, arguments), ...);
+    }
+}
+
+RecordBytes BuildCallPacket(uint64_t handle, const RecordBytes& body);
+
+// The result. Throws the error that the reply tells.
+RecordBytes ReadReply(const RecordBytes& reply);
+
+}  // namespace VizOdiziv

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <functional>
+
+#include "archive/sessions/remote/protocol.h"
+#include "dto/configuration_management.h"
+#include "tasks/execution_context.h"
+
+namespace VizOdiziv {
+
+// Makes a new connection to the agent, not started yet; throws. It may take a while, but not for
+// ever.
+using AgentConnector = std::function<std::shared_ptr<Connectivity::Connection>()>;
+
+struct ExecutorSettings {
+    // For the answer that opens a connection's session and, after a cancel, for every one.
+    std::chrono::milliseconds ConnectionTimeout = std::chrono::seconds(30);
+    ConfigurationManagement::ErrorConfiguration ErrorHandling;
+    ConfigurationManagement::SpeedConfiguration Speed;  // of what is sent
+};
+
+// Carries out calls on another agent. When the connection breaks they go out again over the next
+// one, with the same handles: the agent answers what it has done already from the replies that it
+// keeps. One that has forgotten them gets nothing any more.
+//
+// Any thread may call it.
+class RemoteRequestExecutor {
+public:
+    // The result of the call. Throws its error, or why there is no answer.
+    virtual RecordBytes Execute(const RecordBytes& request) = 0;
+
+    // Ends what waits to connect, and soon the calls that aren't answered, with "Canceled.". Later
+    // calls have one try to connect. The request goes out if there is a connection; nobody waits
+    // for its answer. An empty one doesn't.
+    virtual void Cancel(RecordBytes request) = 0;
+
+    virtual ~RemoteRequestExecutor() = default;
+};
+
+// Connects; throws when that fails for good. The canceller does what Cancel does.
+std::unique_ptr<RemoteRequestExecutor> CreateReconnectingRequestExecutor(
+    AgentConnector connect, const ExecutorSettings& settings, Canceller& canceller,
+    std::shared_ptr<ExecutionContextProvider> contexts);
+
+}  // namespace VizOdiziv

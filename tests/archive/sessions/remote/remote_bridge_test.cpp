@@ -1,0 +1,356 @@
+#include "archive/sessions/remote/remote_bridge.h"
+
+#include <gmock/gmock.h>
+#include <sys/socket.h>
+
+#include "archive/sessions/batch_sender.h"
+#include "archive/sessions/remote/messages.h"
+#include "core/common/messages.h"
+#include "core/file/messages.h"
+#include "network/sockets/connect.h"
+#include "service/message_converter.h"
+#include "support/archive_agent.h"
+#include "support/blocked_call.h"
+#include "support/recording_bridge.h"
+#include "support/thrown_error.h"
+
+namespace VizOdiziv {
+namespace {
+
+using namespace std::chrono_literals;
+using Common::Error;
+using Connectivity::Connection;
+using Network::ConstBytes;
+using Network::MutableBytes;
+using Network::StreamSocket;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// Ends when so many bytes have gone through it, in both directions together. A stuck one doesn't
+// end: it takes nothing more.
+class CutSocket final : public StreamSocket {
+public:
+    CutSocket(std::shared_ptr<StreamSocket> socket, std::atomic<int64_t>& bytes_left, bool is_stuck)
+        : socket_(std::move(socket)), bytes_left_(bytes_left), is_stuck_(is_stuck) {}
+
+    bool SetNoDelay(bool) override { return true; }
+    bool SetKeepAlive() override { return true; }
+    bool Send(ConstBytes first, ConstBytes second, ConstBytes third) override {
+        for (const ConstBytes piece : {first, second, third}) {
+            const size_t size = Pass(piece.size());
+            if (!socket_->Send(piece.first(size))) return false;
+            if (size < piece.size()) return End();
+        }
+        return true;
+    }
+    size_t Receive(MutableBytes first, MutableBytes second, bool partial) override {
+        const size_t received = socket_->Receive(first, second, partial);
+        const size_t passed = Pass(received);
+        if (passed < received) End();
+        return passed;
+    }
+    bool Interrupt() override {
+        is_stuck_ = false;
+        is_stuck_.notify_all();
+        return socket_->Interrupt();
+    }
+    void ShutdownSend() override { socket_->ShutdownSend(); }
+    void Serialize(std::vector<uint8_t>&, Common::Descriptor&) override {}
+    int GetDescriptor() const override { return socket_->GetDescriptor(); }
+    uint32_t GetType() const override { return socket_->GetType(); }
+
+private:
+    size_t Pass(size_t size) {
+        const int64_t left = bytes_left_.fetch_sub(size);
+        return std::clamp<int64_t>(left, 0, size);
+    }
+    bool End() {
+        is_stuck_.wait(true);
+        socket_->ShutdownSend();
+        socket_->Interrupt();
+        return false;
+    }
+
+    const std::shared_ptr<StreamSocket> socket_;
+    std::atomic<int64_t>& bytes_left_;
+    std::atomic<bool> is_stuck_;
+};
+
+// Whoever is asked, and what he answers.
+class User final : public GenericExecutionContext,
+                   public ExecutionContextProvider,
+                   public std::enable_shared_from_this<User> {
+public:
+    void Generate(std::shared_ptr<GenericExecutionContext>& context) override {
+        context = shared_from_this();
+    }
+    void ProcessEvent(const Core::NamedTexts& event, uint32_t&,
+                      Core::NamedTexts& response) override {
+        Events.push_back(event);
+        MakeResponseMessage(OnQuestion ? OnQuestion() : 0, response);
+    }
+    std::shared_ptr<ProgressCompositeUnit> CreateProgress(uint32_t) override { return nullptr; }
+    std::shared_ptr<DataTransferProgress> GetDataTransferProgress() override { return nullptr; }
+    std::shared_ptr<Canceller> GetCanceller() override { return nullptr; }
+    DMS::EventHandler& GetEventHandler() override { std::abort(); }
+    Vuva::Backup::ProgressCallback& GetProgressCallback() override { std::abort(); }
+    Core::ComponentContainer* GetComponentRegistry() override { return nullptr; }
+    Core::Optional<uint64_t> GetOptionalValue() override { return {}; }
+
+    std::vector<Core::NamedTexts> Events;
+    std::function<uint32_t()> OnQuestion;
+};
+
+constexpr int64_t kUncut = INT64_MAX / 2;
+
+class RemoteBridgeTest : public testing::Test {
+protected:
+    RemoteBridgeTest() {
+        settings_.ErrorHandling = {true, true, {0, 0}, 3};
+        settings_.ConnectionTimeout = 10s;
+    }
+
+    std::shared_ptr<Connection> Connect() {
+        ++connections_;
+        if (OnConnect) OnConnect();
+        int ends[2];
+        EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
+        agent_.Serve(Network::CreateInterruptibleSocket(Common::Descriptor(ends[0])));
+        bytes_left_ = kUncut;
+        return Connectivity::CreateClientStreamSocketConnection(
+            std::make_shared<CutSocket>(
+                Network::CreateInterruptibleSocket(Common::Descriptor(ends[1])), bytes_left_,
+                is_stuck_),
+            {});
+    }
+
+    std::shared_ptr<ArchiveSessionBridge> MakeBridge() {
+        return CreateRemoteSessionBridge(CreateReconnectingRequestExecutor(
+            [this] { return Connect(); }, settings_, *canceller_, user_));
+    }
+    std::shared_ptr<ArchiveSessionBridge> OpenBridge() {
+        auto bridge = MakeBridge();
+        bridge->Open(u"site", 1, {});
+        archive_->TakeCalls();
+        return bridge;
+    }
+
+    std::function<void()> OnConnect;
+    int connections_ = 0;
+    std::atomic<int64_t> bytes_left_ = kUncut;
+    bool is_stuck_ = false;
+    ExecutorSettings settings_;
+    const std::shared_ptr<User> user_ = std::make_shared<User>();
+    const std::shared_ptr<Canceller> canceller_ = CreateStandardCanceller();
+    const std::shared_ptr<RecordingBridge> archive_ =
+        std::make_shared<RecordingBridge>(std::make_shared<ItemTree>(
+            TreeItem{.Children = {{.Uid = {u"file"}, .Blobs = {{{1}, ToBuffer("12345", 5)}}}}}));
+    ArchiveAgent agent_{[this] { return archive_; }};
+};
+
+std::string TakeText(const std::unique_ptr<Buffer>& buffer) {
+    return {buffer->GetData(), buffer->GetData() + buffer->GetDataSize()};
+}
+
+TEST_F(RemoteBridgeTest, CarriesOutEachCallOnceWhereverTheConnectionIsCut) {
+    using Bridge = ArchiveSessionBridge;
+    const auto open_view = [](Bridge& bridge) {
+        return bridge.OpenView({{{.What = {.Traversal = TraversalKind::Children}, .Where = {}}}});
+    };
+    const auto open_blob = [&](Bridge& bridge) {
+        const uint64_t view = open_view(bridge);
+        const auto items = bridge.ReadNextFrame(view, 5);
+        return bridge.OpenBlob(view, items.at(0).Id, 1);
+    };
+    const auto cut = [](int64_t bytes, std::atomic<int64_t>& left) { left = bytes; };
+
+    // The call, and what goes before it.
+    struct Case {
+        const char* name;
+        std::function<uint64_t(Bridge&)> prepare;
+        std::function<void(Bridge&, uint64_t)> call;
+    };
+    const std::function<uint64_t(Bridge&)> nothing = [](Bridge&) { return 0; };
+    const Case cases[] = {
+        {"OpenView", nothing, [&](Bridge& b, uint64_t) { EXPECT_NE(open_view(b), 0); }},
+        {"ReadNextFrame", open_view,
+         [](Bridge& b, uint64_t view) { EXPECT_EQ(b.ReadNextFrame(view, 5).size(), 1); }},
+        {"CancelView", open_view, [](Bridge& b, uint64_t view) { b.CancelView(view); }},
+        {"CloseView", open_view, [](Bridge& b, uint64_t view) { b.CloseView(view); }},
+        {"ReadNextBlock", open_blob,
+         [](Bridge& b, uint64_t blob) { EXPECT_EQ(TakeText(b.ReadNextBlock(blob, 3)), "123"); }},
+        {"ReadBlock", open_blob,
+         [](Bridge& b, uint64_t blob) { EXPECT_EQ(TakeText(b.ReadBlock(blob, 2, 2, false)), "34"); }},
+        {"CloseBlob", open_blob, [](Bridge& b, uint64_t blob) { b.CloseBlob(blob); }},
+        {"OpenStorageItem", nothing,
+         [](Bridge& b, uint64_t) { b.OpenStorageItem(u"SqliteRanked", 1, nullptr); }},
+        {"PostBatch", nothing,
+         [](Bridge& b, uint64_t) {
+             const auto batch = std::make_shared<WriteOperationsBatch>();
+             batch->Add(CloseItemOperation{1, true});
+             b.PostBatch(batch);
+         }},
+        {"PostBatch", nothing,
+         [](Bridge& b, uint64_t) {
+             auto& sender = dynamic_cast<PrefetchingWriteOperationsBatchSender&>(b);
+             sender.SendBatch(sender.PrefetchBatch(std::make_shared<WriteOperationsBatch>()));
+         }},
+        {"DeleteRoots", nothing, [](Bridge& b, uint64_t) { b.DeleteRoots(3, 5); }},
+        {"GetDeletableVersions", nothing,
+         [](Bridge& b, uint64_t) {
+             EXPECT_EQ(b.GetDeletableVersions({3, 5}), BackupTimes({3, 5}));
+         }},
+        {"DeleteItems", nothing, [](Bridge& b, uint64_t) { b.DeleteItems({3, 5}); }},
+        {"CheckItems", nothing, [](Bridge& b, uint64_t) { EXPECT_TRUE(b.CheckItems({3})); }},
+        {"Check", nothing, [](Bridge& b, uint64_t) { EXPECT_TRUE(b.Check()); }},
+        {"SetWriteSpeed", nothing, [](Bridge& b, uint64_t) { b.SetWriteSpeed(7); }},
+        {"SetWriteSpeedPercent", nothing, [](Bridge& b, uint64_t) { b.SetWriteSpeedPercent(50); }},
+        {"Close", nothing, [](Bridge& b, uint64_t) { b.Close(true); }},
+    };
+    const auto bridge = OpenBridge();
+    const auto call_with_cuts = [&](const Case& c, const std::function<std::shared_ptr<Bridge>()>& get) {
+        bool is_cut = true;
+        for (int64_t bytes = 0; is_cut; ++bytes) {
+            const auto target = get();
+            const uint64_t handle = c.prepare(*target);
+            archive_->TakeCalls();
+            const int connections = connections_;
+            cut(bytes, bytes_left_);
+            c.call(*target, handle);
+            is_cut = connections_ != connections;
+            EXPECT_THAT(archive_->TakeCalls(), ElementsAre(testing::StartsWith(c.name)))
+                << "after " << bytes << " bytes";
+            if (HasFailure()) return;
+        }
+    };
+    for (const Case& c : cases) call_with_cuts(c, [&] { return bridge; });
+    call_with_cuts({"Open", nothing, [](Bridge& b, uint64_t) { b.Open(u"site", 1, {}); }},
+                   [&] { return MakeBridge(); });
+}
+
+TEST_F(RemoteBridgeTest, SendsNothingAgainToAnAgentThatHasForgottenIt) {
+    const auto bridge = OpenBridge();
+    bytes_left_ = 0;
+    OnConnect = [&] { agent_.Forget(); };
+    const auto deletion = ThrownError([&] { bridge->DeleteItems({1}); });
+    EXPECT_EQ(deletion.GetMessage(), Error(Messages::NetworkUnavailable).GetMessage());
+    EXPECT_EQ(ThrownError([&] { bridge->Close(true); }).GetCode(), 0x15E00CB);
+    EXPECT_THAT(archive_->TakeCalls(), IsEmpty());
+    EXPECT_EQ(connections_, 2);
+}
+
+TEST_F(RemoteBridgeTest, ClosesTheArchiveAfterACancelThatNobodyAnswers) {
+    settings_.ConnectionTimeout = 100ms;
+    const auto bridge = OpenBridge();
+    std::promise<void> answers;
+    archive_->OnCall = [&, answer = answers.get_future().share()](const std::string& call) {
+        if (call == "Check") answer.wait();
+    };
+    auto check = BlockedCall([&] { return ThrownError([&] { bridge->Check(); }); });
+    EXPECT_TRUE(IsBlocked(check));
+    bridge->Cancel();
+    EXPECT_EQ(check.get().GetCode(), Messages::Canceled.code);
+
+    bridge->Close(false);
+    EXPECT_THAT(archive_->TakeCalls(), testing::UnorderedElementsAre("Check", "Cancel", "Close 0"));
+    answers.set_value();
+}
+
+TEST_F(RemoteBridgeTest, ClosesTheArchiveAfterACancelWhileTheAgentTakesNothing) {
+    settings_.ConnectionTimeout = 100ms;
+    is_stuck_ = true;
+    const auto bridge = OpenBridge();
+    bytes_left_ = 10;
+    auto check = BlockedCall([&] { return ThrownError([&] { bridge->Check(); }); });
+    EXPECT_TRUE(IsBlocked(check));
+    bridge->Cancel();
+    EXPECT_EQ(check.get().GetCode(), Messages::Canceled.code);
+    bridge->Close(false);
+    EXPECT_THAT(archive_->TakeCalls(), ElementsAre("Close 0"));
+}
+
+TEST_F(RemoteBridgeTest, ConnectsAsOftenAsItMay) {
+    const auto bridge = OpenBridge();
+    const Error offline(Messages::RequestNotSent);
+    OnConnect = [&] { throw offline; };
+    const auto lose = [&] {
+        connections_ = 0;
+        bytes_left_ = 0;
+    };
+
+    // The user wants another series, then no more.
+    settings_.ErrorHandling.SilentMode = false;
+    int answers = 0;
+    user_->OnQuestion = [&] { return ++answers == 1 ? 0x200u : 0x20000u; };
+    OnConnect = nullptr;
+    const auto asking = OpenBridge();
+    OnConnect = [&] { throw offline; };
+    lose();
+    EXPECT_EQ(ThrownError([&] { asking->Check(); }).GetCode(), Messages::NetworkUnavailable.code);
+    EXPECT_EQ(connections_, 6);
+    EXPECT_EQ(user_->Events.at(0)["Actions"], Common::ToUtf16String(0x20211));
+    EXPECT_EQ(answers, 2);
+    EXPECT_EQ(ThrownError([&] { asking->Check(); }).GetCode(), Messages::NetworkUnavailable.code);
+    EXPECT_EQ(connections_, 6) << "it has given up";
+
+    // A password that is wrong from the start is tried once, another refusal is final, too.
+    settings_.ErrorHandling.SilentMode = true;
+    for (const uint32_t code : {0x40014u, 0x15E00D7u}) {
+        connections_ = 0;
+        OnConnect = [&] { throw Error(Messages::ConnectionClosed).AddReason(Error(Common::ErrorCode(code))); };
+        EXPECT_TRUE(ThrownError([&] { MakeBridge(); }).FindByCode(code));
+        EXPECT_EQ(connections_, 1);
+    }
+}
+
+TEST_F(RemoteBridgeTest, EndsAPauseWithACancelAndLeavesNoArchiveOpen) {
+    settings_.ErrorHandling.ReattemptTimeFrame = {3, 1};
+    const auto bridge = OpenBridge();
+    const auto unopened = MakeBridge();
+    const auto wait_in = [&](const std::function<void()>& call) {
+        auto result = BlockedCall([call] { return ThrownError(call); });
+        EXPECT_TRUE(IsBlocked(result));
+        return result;
+    };
+    // The agent gets the call, the answer is lost.
+    archive_->OnCall = [&](const std::string& call) {
+        if (call.starts_with("Open")) bytes_left_ = 0;
+    };
+    auto open = wait_in([&] { unopened->Open(u"site", 1, {}); });
+    EXPECT_THAT(archive_->TakeCalls(), ElementsAre("Open site 1"));
+    canceller_->Cancel();
+    EXPECT_EQ(open.get().GetCode(), Messages::Canceled.code);
+    EXPECT_THAT(archive_->TakeCalls(), ElementsAre("Cancel", "Close 0"));
+
+    connections_ = 0;
+    EXPECT_EQ(ThrownError([&] { MakeBridge(); }).GetCode(), Messages::Canceled.code);
+    EXPECT_EQ(connections_, 0);
+}
+
+TEST_F(RemoteBridgeTest, AnswersTheAgentsQuestions) {
+    const auto bridge = OpenBridge();
+    user_->OnQuestion = [] { return 8; };
+    const auto [answer, response] = agent_.AskClient({{"Title", u"Next volume?"}});
+    EXPECT_EQ(answer, 0);
+    EXPECT_EQ(ConvertResponse(response), 8);
+    EXPECT_EQ(user_->Events.at(0)["Title"], u"Next volume?");
+}
+
+TEST_F(RemoteBridgeTest, RefusesWhatDoesNotBelongToAnOpenSession) {
+    const auto bridge = MakeBridge();
+    EXPECT_EQ(ThrownError([&] { bridge->Check(); }).GetCode(), Messages::OptionalIsNull.code);
+    archive_->OnCall = [](const std::string&) { throw Error(Messages::Canceled); };
+    EXPECT_EQ(ThrownError([&] { bridge->Open(u"site", 1, {}); }).GetCode(), Messages::Canceled.code);
+    archive_->OnCall = nullptr;
+    bridge->Open(u"site", 1, {});
+    EXPECT_EQ(ThrownError([&] { bridge->Open(u"site", 1, {}); }).GetCode(), 0x15D001F);
+    EXPECT_FALSE(bridge->ReplicateItems({}));
+
+    // The first error of a batch is that of all that follow.
+    auto& sender = dynamic_cast<PrefetchingWriteOperationsBatchSender&>(*bridge);
+    EXPECT_EQ(ThrownError([&] { sender.SendBatch(7); }).GetCode(), 0x15D001F);
+    EXPECT_EQ(ThrownError([&] { sender.PrefetchBatch(nullptr); }).GetCode(), 0x15D001F);
+}
+
+}  // namespace
+}  // namespace VizOdiziv
