@@ -54,8 +54,10 @@ struct Server final : Connectivity::ConnectionRequestHandler {
 class Caller final : public Connectivity::ReplyHandler {
 public:
     void OnReply(Connectivity::Connection&, uint64_t, Connectivity::Packet) override {
-        const std::lock_guard lock(mutex_);
-        has_reply_ = true;
+        {
+            const std::lock_guard lock(mutex_);
+            has_reply_ = true;
+        }
         replied_.notify_one();
     }
     void OnRequestSent(Connectivity::Connection&, uint64_t, uint64_t) override {}

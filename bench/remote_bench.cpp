@@ -56,27 +56,33 @@ std::shared_ptr<MemoryBridge> MakeMemory() {
     return std::make_shared<MemoryBridge>(std::make_shared<ItemTree>(std::move(root)));
 }
 
-void ReadItems(ArchiveSessionBridge& bridge) {
-    const uint64_t view =
-        bridge.OpenView({{{.What = {.Traversal = TraversalKind::Children}, .Where = {}}}});
-    while (!bridge.ReadNextFrame(view, 1000).empty()) {
-    }
-    bridge.CloseView(view);
+void ReadItems(const std::shared_ptr<ArchiveSessionBridge>& bridge) {
+    ArchiveOpenParameters parameters;
+    parameters.SessionOptions = {{"RestoreItemsFrameSize", uint64_t{1000}}};
+    const auto session = CreateSimpleArchiveSession(bridge, u"site", MODE_READ, parameters,
+                                                    CreateStandardCanceller());
+    const auto items =
+        session->SelectItems({{{.What = {.Traversal = TraversalKind::Children}, .Where = {}}}});
+    for (; items->IsValid(); items->MoveNext()) Bench::Use(items->GetUid().BackupTime);
 }
 
-// As many bytes as all blocks, in one direction.
-void MoveBytes() {
+// The same calls as plain bytes: some there, then some back.
+void Exchange(size_t there, size_t back, size_t count) {
     const auto [near, far] = ConnectLoopback();
-    const std::vector<uint8_t> data(kBlock, 1);
-    std::jthread receiver([socket = far->GetDescriptor()] {
-        std::vector<uint8_t> received(kBlock);
-        while (recv(socket, received.data(), kBlock, MSG_WAITALL) > 0) {
+    const auto exchange = [count](int socket, size_t first, size_t second, bool begins) {
+        std::vector<uint8_t> data(std::max(first, second), 1);
+        const auto transfer = [&](bool sends, size_t size) {
+            for (size_t done = 0; done < size;)
+                done += sends ? send(socket, &data[done], size - done, 0)
+                              : recv(socket, &data[done], size - done, MSG_WAITALL);
+        };
+        for (size_t i = 0; i < count; ++i) {
+            transfer(begins, first);
+            transfer(!begins, second);
         }
-    });
-    for (size_t i = 0; i < kBlocks; ++i)
-        for (size_t sent = 0; sent < kBlock;)
-            sent += send(near->GetDescriptor(), &data[sent], kBlock - sent, 0);
-    near->ShutdownSend();
+    };
+    std::jthread peer(exchange, far->GetDescriptor(), there, back, false);
+    exchange(near->GetDescriptor(), there, back, true);
 }
 
 }  // namespace
@@ -114,20 +120,26 @@ int main() {
                 session->Close();
             });
         },
-        [&] { return Time(MoveBytes); });
+        [&] { return Time([] { Exchange(8 << 20, 1, kBlocks * kBlock >> 23); }); });
     const auto bridge = connect();
     bridge->Open(u"site", MODE_READ, {});
-    Compare(
-        "reading 256 KiB at a time",
-        [&] {
-            return Time([&] {
-                for (size_t i = 0; i < kBlocks; ++i) bridge->ReadNextBlock(1, kBlock);
-            });
-        },
-        [&] { return Time(MoveBytes); });
+    for (const size_t readers : {1, 3})
+        Compare(
+            readers == 1 ? "reading 256 KiB at a time" : "the same by three threads",
+            [&] {
+                return Time([&] {
+                    std::vector<std::jthread> threads;
+                    for (size_t i = 0; i < readers; ++i)
+                        threads.emplace_back([&] {
+                            for (size_t j = 0; j < kBlocks / readers; ++j)
+                                bridge->ReadNextBlock(1, kBlock);
+                        });
+                });
+            },
+            [&] { return Time([] { Exchange(1, kBlock, kBlocks); }); });
 
     Bench::PrintHead("100,000 items", "this process");
     Compare(
-        "in frames of 1,000", [&] { return Time([&] { ReadItems(*bridge); }); },
-        [&] { return Time([&] { ReadItems(*memory); }); });
+        "in frames of 1,000", [&] { return Time([&] { ReadItems(connect()); }); },
+        [&] { return Time([&] { ReadItems(memory); }); });
 }

@@ -58,10 +58,10 @@ std::unique_ptr<Buffer> CreateEmptyBuffer() { return std::make_unique<MemoryBuff
 
 std::unique_ptr<Buffer> CreateUninitializedBuffer(uint64_t size) { return OwnBuffer::Create(size); }
 
-std::unique_ptr<Buffer> CreateBufferOverBlob(const std::vector<uint8_t>& blob) {
-    const auto copy = std::make_shared<std::vector<uint8_t>>(blob);
-    return std::make_unique<MemoryBuffer>(std::shared_ptr<uint8_t[]>(copy, GetBlobData(*copy)),
-                                          copy->size());
+std::unique_ptr<Buffer> CreateBufferOverBlob(std::vector<uint8_t> blob) {
+    const auto owner = std::make_shared<std::vector<uint8_t>>(std::move(blob));
+    return std::make_unique<MemoryBuffer>(std::shared_ptr<uint8_t[]>(owner, GetBlobData(*owner)),
+                                          owner->size());
 }
 
 std::unique_ptr<Buffer> ToBuffer(const void* data, uint64_t size) {

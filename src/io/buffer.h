@@ -19,8 +19,8 @@ public:
 
 std::unique_ptr<Buffer> CreateEmptyBuffer();
 std::unique_ptr<Buffer> CreateUninitializedBuffer(uint64_t size);
-std::unique_ptr<Buffer> CreateBufferOverBlob(const std::vector<uint8_t>& blob);  // a copy
-std::unique_ptr<Buffer> ToBuffer(const void* data, uint64_t size);               // a copy
+std::unique_ptr<Buffer> CreateBufferOverBlob(std::vector<uint8_t> blob);
+std::unique_ptr<Buffer> ToBuffer(const void* data, uint64_t size);  // a copy
 
 // The first bytes of another buffer, not a copy of them. Throws when it has fewer.
 std::unique_ptr<Buffer> CreateBufferRegion(PointerVariant<Buffer> source, uint64_t size);

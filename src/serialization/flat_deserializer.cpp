@@ -145,31 +145,39 @@ uint64_t FlatDeserializer::ReadSize(uint8_t tag) {
     }
 }
 
-template <class Container>
-Container FlatDeserializer::ReadBuffer(Marker marker) {
-    size_t size;
+size_t FlatDeserializer::ReadBufferSize(Marker marker) {
     switch (marker.GetSizeClass()) {
         case 0x20:
-            size = ReadNumber<uint8_t>();
-            break;
+            return ReadNumber<uint8_t>();
         case 0x40:
-            size = ReadNumber<uint16_t>();
-            break;
+            return ReadNumber<uint16_t>();
         case 0x60:
             throw Common::Error(Messages::UnsupportedType, 0x60);
         default:
-            size = ReadNumber<uint32_t>();
+            return ReadNumber<uint32_t>();
     }
+}
+
+template <class Container>
+Container FlatDeserializer::ReadBuffer(Marker marker) {
+    const size_t size = ReadBufferSize(marker);
     constexpr size_t kUnit = sizeof(typename Container::value_type);
     if (size % kUnit) throw Common::Error(Messages::WrongBufferSize);
 
     // The length may lie. Bytes in memory are counted first; from a stream as much is read at once
     // as a false length may cost.
-    if (!stream_) EnsureLeft(size);
-    const size_t piece = stream_ ? kPiece : size;
     Container buffer;
+    if (!stream_) {
+        EnsureLeft(size);
+        if constexpr (kUnit == 1) {
+            const auto* const from =
+                reinterpret_cast<const typename Container::value_type*>(bytes_.data() + position_);
+            position_ += size;
+            return Container(from, from + size);
+        }
+    }
     for (size_t read = 0; read < size;) {
-        const size_t part = std::min(piece, size - read);
+        const size_t part = std::min(stream_ ? kPiece : size, size - read);
         buffer.resize((read + part) / kUnit);
         Read(reinterpret_cast<uint8_t*>(buffer.data()) + read, part);
         read += part;
@@ -201,6 +209,14 @@ Common::String FlatDeserializer::ReadWideStringField(uint8_t tag) {
 std::vector<uint8_t> FlatDeserializer::ReadBlob(uint8_t tag, FlatType expected) {
     const FlatType also = expected == FlatType::Blob ? FlatType::OldBlob : expected;
     return ReadBuffer<std::vector<uint8_t>>(ReadMarker(tag, kTypeMask, expected, also));
+}
+
+std::span<const uint8_t> FlatDeserializer::ReadBlobView(uint8_t tag) {
+    Common::CheckExpression(!stream_, "!stream_");
+    const size_t size =
+        ReadBufferSize(ReadMarker(tag, kTypeMask, FlatType::Blob, FlatType::OldBlob));
+    EnsureLeft(size);
+    return bytes_.subspan(std::exchange(position_, position_ + size), size);
 }
 
 Common::Error FlatDeserializer::ReadError(uint8_t tag) {

@@ -42,6 +42,7 @@ public:
     Common::String ReadWideStringField(uint8_t tag);
     std::vector<uint8_t> ReadBlobField(uint8_t tag) { return ReadBlob(tag, FlatType::Blob); }
     std::vector<uint8_t> ReadBlob(uint8_t tag, FlatType expected);
+    std::span<const uint8_t> ReadBlobView(uint8_t tag);  // only of a record in memory
     Common::Error ReadError(uint8_t tag);
     Common::Guid ReadGuid(uint8_t tag);                     // a blob of 16 bytes
     Common::Guid ReadIdentifierField(uint8_t tag);          // a record with such a blob
@@ -99,6 +100,7 @@ private:
                               next[0] == tag && next[1] == (marker | 0x80);
         return is_plain ? next + 2 : nullptr;
     }
+    size_t ReadBufferSize(Marker marker);
     template <class Container>
     Container ReadBuffer(Marker marker);
 

@@ -87,7 +87,8 @@ std::pair<uint32_t, Core::NamedTexts> ArchiveAgent::AskClient(const Core::NamedT
     std::unique_lock lock(mutex_);
     answer_ = {};
     auto answer = answer_.get_future();
-    const RecordBytes request = SerializeRequest({ClientServices, 1}, uint64_t{5}, uint64_t{0}, event);
+    const RecordBytes request =
+        SerializeRequest({ClientServices, 1}, uint64_t{5}, uint64_t{0}, event);
     clients_.back().connection->SendRequest(BuildCallPacket(0, request), {}, 0);
     lock.unlock();
     return answer.get();
@@ -122,12 +123,12 @@ std::vector<RemoteMethod> ArchiveAgent::MakeMethods() {
         };
     };
     methods.push_back(std::move(open_session));
-    methods.push_back(MakeMethod(
-        {ServerServices, 2}, false,
-        [this](uint64_t id, uint32_t answer, const Core::NamedTexts& response) {
-            EXPECT_EQ(id, 5);
-            answer_.set_value({answer, response});
-        }));
+    methods.push_back(
+        MakeMethod({ServerServices, 2}, false,
+                   [this](uint64_t id, uint32_t answer, const Core::NamedTexts& response) {
+                       EXPECT_EQ(id, 5);
+                       answer_.set_value({answer, response});
+                   }));
 
     const auto add = [&](SessionMethod method, auto function) {
         methods.push_back(MakeMethod({ArchiveBridge, method}, false, std::move(function)));
@@ -162,15 +163,13 @@ std::vector<RemoteMethod> ArchiveAgent::MakeMethods() {
     add(OPEN_VIEW, [this](uint64_t session, const ItemSelection& selection, uint64_t& view) {
         view = GetBridge(session)->OpenView(selection);
     });
-    add(READ_NEXT_FRAME,
-        [this](uint64_t session, uint64_t view, uint32_t count, ItemFrame& frame) {
-            frame.Items = GetBridge(session)->ReadNextFrame(view, count);
-        });
+    add(READ_NEXT_FRAME, [this](uint64_t session, uint64_t view, uint32_t count, ItemFrame& frame) {
+        frame.Items = GetBridge(session)->ReadNextFrame(view, count);
+    });
     add(CANCEL_VIEW,
         [this](uint64_t session, uint64_t view) { GetBridge(session)->CancelView(view); });
-    add(CLOSE_VIEW, [this](uint64_t session, uint64_t view, uint64_t) {
-        GetBridge(session)->CloseView(view);
-    });
+    add(CLOSE_VIEW,
+        [this](uint64_t session, uint64_t view, uint64_t) { GetBridge(session)->CloseView(view); });
     add(PERFORM_BATCH, [this](uint64_t session, WriteOperationsBatch batch) {
         GetBridge(session)->PostBatch(std::make_shared<WriteOperationsBatch>(std::move(batch)));
     });

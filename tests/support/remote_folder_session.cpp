@@ -43,7 +43,8 @@ std::shared_ptr<ArchiveSession> OpenRemoteFolderSession(const std::filesystem::p
     auto session = OpenLocalArchiveSession(CreateWorkersExecutionContextProvider(nullptr), nullptr,
                                            location, mode, parameters, canceller);
     ArchiveSession* const opened = session.get();
-    return {opened, [agent = std::move(agent), session = std::move(session)](ArchiveSession*) mutable {
+    return {opened,
+            [agent = std::move(agent), session = std::move(session)](ArchiveSession*) mutable {
                 session = nullptr;
                 agent = nullptr;
             }};

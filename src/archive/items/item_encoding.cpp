@@ -93,7 +93,8 @@ void WriteFields(FlatSerializer& to, const std::shared_ptr<VizOdiziv::Buffer>& b
 }
 
 void ReadFields(FlatDeserializer& from, std::shared_ptr<VizOdiziv::Buffer>& buffer) {
-    buffer = VizOdiziv::CreateBufferOverBlob(from.ReadBlobField(1));
+    const auto bytes = from.ReadBlobView(1);
+    buffer = VizOdiziv::ToBuffer(bytes.data(), bytes.size());
 }
 
 }  // namespace Serialization

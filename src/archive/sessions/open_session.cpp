@@ -20,7 +20,8 @@ constexpr uint32_t kAnotherAgent = 3;  // the kind of the location
 std::optional<uint64_t> GetBatchSizeLimit(const SpeedConfiguration& speed) {
     if (speed.Mode == 0 && speed.Value < 100) return 1 << 20;
     if (speed.Mode != 1 || speed.Value == 0) return {};
-    return std::clamp<uint64_t>(std::bit_floor(uint64_t{speed.Value} * 1024) / 4, 32 << 10, 8 << 20);
+    return std::clamp<uint64_t>(std::bit_floor(uint64_t{speed.Value} * 1024) / 4, 32 << 10,
+                                8 << 20);
 }
 
 }  // namespace
@@ -49,7 +50,9 @@ std::shared_ptr<ArchiveSession> CreateRemoteArchiveSession(
     if (const auto limit = GetBatchSizeLimit(settings.Speed))
         SetBackupBatchSizeLimit(parameters.SessionOptions, *limit);
     auto executor = CreateReconnectingRequestExecutor(
-        [agent, timeout = settings.ConnectionTimeout] { return ConnectToAgentServer(agent, timeout); },
+        [agent, timeout = settings.ConnectionTimeout] {
+            return ConnectToAgentServer(agent, timeout);
+        },
         settings, *canceller, std::move(contexts));
     return CreateSimpleArchiveSession(CreateRemoteSessionBridge(std::move(executor)), archive_name,
                                       mode, parameters, std::move(canceller));

@@ -15,7 +15,8 @@ std::shared_ptr<ArchiveSession> CreateLocalArchiveSession(
     std::shared_ptr<StorageFactory> storage_factory, const Common::String& archive_name,
     uint32_t mode, const ArchiveOpenParameters& parameters, std::shared_ptr<Canceller> canceller);
 
-// An archive that another agent serves, by the name under which that one knows it. Connects at once.
+// An archive that another agent serves, by the name under which that one knows it. Connects at
+// once.
 std::shared_ptr<ArchiveSession> CreateRemoteArchiveSession(
     const Connectivity::AgentConnectionArguments& agent, const Common::String& archive_name,
     uint32_t mode, ArchiveOpenParameters parameters, std::shared_ptr<Canceller> canceller,

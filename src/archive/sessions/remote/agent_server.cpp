@@ -19,9 +19,9 @@ std::shared_ptr<Connectivity::Connection> ConnectToAgentServer(
             Connectivity::LogonToRemote(arguments, browser, std::array{kAgentServer});
         return Connectivity::ConnectToService(*computer, kAgentServer.Id, kAgentServer.MaxVersion);
     } catch (...) {
-        throw Common::ConvertAnyExceptionToError(
-            Common::Error(Messages::AgentNotConnected, kAgentServer.Id, arguments.HostName,
-                          arguments.Port, arguments.UserName));
+        throw Common::ConvertAnyExceptionToError(Common::Error(Messages::AgentNotConnected,
+                                                               kAgentServer.Id, arguments.HostName,
+                                                               arguments.Port, arguments.UserName));
     }
 }
 

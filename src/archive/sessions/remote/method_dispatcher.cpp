@@ -17,6 +17,9 @@ using Serialization::FlatSerializer;
 
 constexpr uint32_t kSessionlessWorkers = 8;
 constexpr uint32_t kSessionWorkers = 256;
+
+// A client asks again only for what was under way when the connection broke.
+constexpr size_t kKeptReplies = kSessionWorkers;
 constexpr uint64_t kMostSessionless = 1024;  // that wait
 
 RecordBytes BuildReply(const Error& error, const RecordBytes& result = {}) {
@@ -42,7 +45,8 @@ private:
     Core::OperationalContextAccessorImpl accessor_;
 };
 
-void Run(const std::function<RecordBytes()>& call, Core::OperationalContext& context, Reply& reply) {
+void Run(const std::function<RecordBytes()>& call, Core::OperationalContext& context,
+         Reply& reply) {
     RecordBytes result;
     Error error;
     try {
@@ -76,6 +80,11 @@ void Reply::Attach(const std::weak_ptr<Connection>& connection, uint64_t request
     Send(delivery, *record_);  // which stays as it is
 }
 
+bool Reply::IsComplete() {
+    const std::lock_guard lock(mutex_);
+    return record_.has_value();
+}
+
 void Reply::Complete(RecordBytes record) {
     std::unique_lock lock(mutex_);
     record_ = std::move(record);
@@ -86,10 +95,16 @@ void Reply::Complete(RecordBytes record) {
 
 std::pair<std::shared_ptr<Reply>, bool> ClientSession::FindOrAddReply(uint64_t handle) {
     const std::lock_guard lock(mutex_);
-    auto& reply = replies_[handle];
-    if (reply) return {reply, false};
-    reply = std::make_shared<Reply>();
-    return {reply, true};
+    if (const auto known = replies_.find(handle); known != replies_.end())
+        return {known->second, false};
+    if (forgotten_.contains(handle)) throw Error(Messages::ReplyNotSent, handle);
+    for (auto next = replies_.begin(); replies_.size() >= kKeptReplies && next != replies_.end();) {
+        const auto reply = next++;
+        if (!reply->second->IsComplete()) continue;
+        forgotten_.insert(reply->first);
+        replies_.erase(reply);
+    }
+    return {replies_[handle] = std::make_shared<Reply>(), true};
 }
 
 // ---- Calls
@@ -114,7 +129,7 @@ void MethodDispatcher::Stop() {
 void MethodDispatcher::Process(const std::shared_ptr<Connection>& connection, uint64_t request_id,
                                Connectivity::Packet packet) {
     try {
-        Dispatch(connection, request_id, {packet.begin(), packet.end()});
+        Dispatch(connection, request_id, packet);
     } catch (...) {
         const Error reason = Common::ConvertAnyExceptionToError();
         Common::TraceErrorAtLevel1(reason);
@@ -137,11 +152,11 @@ const RemoteMethod& MethodDispatcher::FindMethod(const MethodIdentity& identity,
 }
 
 void MethodDispatcher::Dispatch(const std::shared_ptr<Connection>& connection, uint64_t request_id,
-                                const RecordBytes& packet) {
-    FlatDeserializer call(packet, Serialization::Utf8Strings);
+                                Connectivity::Packet packet) {
+    FlatDeserializer call(packet.data(), packet.size(), Serialization::Utf8Strings);
     const uint64_t handle = call.ReadUInt64(1);
-    const RecordBytes bytes = call.ReadBlobField(2);
-    FlatDeserializer body(bytes, Serialization::Utf8Strings);
+    const auto bytes = call.ReadBlobView(2);
+    FlatDeserializer body(bytes.data(), bytes.size(), Serialization::Utf8Strings);
     const uint32_t component = body.ReadUInt32(1);
     const RemoteMethod& method =
         FindMethod({component, body.ReadUInt32(2)}, body.GetContentVersion());
@@ -155,8 +170,8 @@ void MethodDispatcher::Dispatch(const std::shared_ptr<Connection>& connection, u
     }
     reply->Attach(connection, request_id);
     try {
-        const auto context = std::make_shared<SimpleOperationalContext>(*connection,
-                                                                        body.GetContentVersion());
+        const auto context =
+            std::make_shared<SimpleOperationalContext>(*connection, body.GetContentVersion());
         auto task = std::make_shared<Concurrency::FunctionTask>(
             [call = method.Prepare(body), context, reply] { Run(call, *context, *reply); });
         auto& workflow = method.IsSessionless ? sessionless_ : of_sessions_;

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <mutex>
+#include <set>
 
 #include "archive/sessions/remote/protocol.h"
 #include "tasks/simple_task_workflow.h"
@@ -13,6 +14,7 @@ class Reply {
 public:
     void Attach(const std::weak_ptr<Connectivity::Connection>& connection, uint64_t request_id);
     void Complete(RecordBytes record);
+    bool IsComplete();
 
 private:
     struct Delivery {
@@ -30,11 +32,13 @@ private:
 class ClientSession {
 public:
     // The reply under that handle; a new one for the first delivery, which has to run the call.
+    // Throws when the call has run so long ago that its reply is gone.
     std::pair<std::shared_ptr<Reply>, bool> FindOrAddReply(uint64_t handle);
 
 private:
     std::mutex mutex_;
     std::map<uint64_t, std::shared_ptr<Reply>> replies_;
+    std::set<uint64_t> forgotten_;  // those of older calls, which must not run again either
 };
 
 struct RemoteMethod {
@@ -65,7 +69,7 @@ public:
 
 private:
     void Dispatch(const std::shared_ptr<Connectivity::Connection>& connection, uint64_t request_id,
-                  const RecordBytes& packet);
+                  Connectivity::Packet packet);
     const RemoteMethod& FindMethod(const MethodIdentity& identity, uint8_t version) const;
 
     std::map<MethodIdentity, RemoteMethod> methods_;
@@ -89,8 +93,9 @@ struct ArgumentsOf {
 
     static void WriteResult(Serialization::FlatSerializer& to, const Values& arguments) {
         uint8_t tag = 0;
-        std::apply([&](const auto&... values) { (WriteChanged<Parameters>(to, ++tag, values), ...); },
-                   arguments);
+        std::apply(
+            [&](const auto&... values) { (WriteChanged<Parameters>(to, ++tag, values), ...); },
+            arguments);
     }
 };
 template <class... Parameters>

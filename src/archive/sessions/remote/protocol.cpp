@@ -16,10 +16,15 @@ RecordBytes BuildCallPacket(uint64_t handle, const RecordBytes& body) {
     return to.TakeResult();
 }
 
-RecordBytes ReadReply(const RecordBytes& reply) {
+void SetCallHandle(RecordBytes& packet, uint64_t handle) {
+    constexpr size_t kPosition = 8;  // behind the header, the tag and the type
+    std::memcpy(&packet.at(kPosition), &handle, sizeof handle);
+}
+
+std::span<const uint8_t> ReadReply(const RecordBytes& reply) {
     FlatDeserializer from(reply, Utf8Strings);
     Common::ThrowIfError(from.ReadError(1));
-    return from.ReadBlobField(2);
+    return from.ReadBlobView(2);
 }
 
 }  // namespace VizOdiziv

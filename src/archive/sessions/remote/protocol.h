@@ -28,7 +28,9 @@ enum RemoteComponent : uint32_t {
 };
 
 constexpr uint8_t kProtocolFormat = 3;
-constexpr uint8_t GetContentVersion(uint32_t component) { return component == ArchiveBridge ? 17 : 1; }
+constexpr uint8_t GetContentVersion(uint32_t component) {
+    return component == ArchiveBridge ? 17 : 1;
+}
 
 using RecordBytes = std::vector<uint8_t>;
 
@@ -72,20 +74,24 @@ RecordBytes SerializeRequest(const MethodIdentity& method, const Arguments&... a
     return to.TakeResult();
 }
 
-// The result is what the method has changed. That of one that changes nothing isn't read: it has
-// been carried out, whatever the agent put there.
+// A call, whose handle may come later.
+RecordBytes BuildCallPacket(uint64_t handle, const RecordBytes& body);
+void SetCallHandle(RecordBytes& packet, uint64_t handle);
+
+// The result, which lies in the reply. Throws the error that the reply tells.
+std::span<const uint8_t> ReadReply(const RecordBytes& reply);
+
+// Gives the arguments that the method has changed. The result of one that changes nothing isn't
+// read: it has been carried out, whatever the agent put there.
 template <class... Arguments>
-void DecodeReply(const RecordBytes& result, const Arguments&... arguments) {
+void DecodeReply(const RecordBytes& reply, const Arguments&... arguments) {
+    [[maybe_unused]] const auto result = ReadReply(reply);
     if constexpr ((Detail::IsOut<Arguments> || ...)) {
-        Serialization::FlatDeserializer from(result, Serialization::Utf8Strings);
+        Serialization::FlatDeserializer from(result.data(), result.size(),
+                                             Serialization::Utf8Strings);
         uint8_t tag = 0;
         (Detail::ReadChanged(from, ++tag, arguments), ...);
     }
 }
-
-RecordBytes BuildCallPacket(uint64_t handle, const RecordBytes& body);
-
-// The result. Throws the error that the reply tells.
-RecordBytes ReadReply(const RecordBytes& reply);
 
 }  // namespace VizOdiziv

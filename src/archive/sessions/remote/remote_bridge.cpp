@@ -10,8 +10,8 @@
 #include "archive/sessions/remote/session_methods.h"
 #include "core/common/exception.h"
 #include "core/common/optional.h"
-#include "core/threads/system_info.h"
 #include "core/file/messages.h"
+#include "core/threads/system_info.h"
 #include "tasks/function_task.h"
 #include "tasks/simple_task_workflow.h"
 
@@ -166,7 +166,7 @@ public:
     }
     void SendBatch(uint64_t prefetched) override {
         try {
-            executor_->Execute(prefetch_.Take(prefetched));
+            DecodeReply(executor_->Execute(prefetch_.Take(prefetched)));
         } catch (...) {
             Terminate(Common::ConvertAnyExceptionToError());
             throw;
@@ -175,9 +175,7 @@ public:
     void Terminate(const Error& error) override { prefetch_.Terminate(error); }
 
     void SetWriteSpeed(uint32_t speed) override { Call(SET_WRITE_SPEED, speed); }
-    void SetWriteSpeedPercent(uint32_t percent) override {
-        Call(SET_WRITE_SPEED_PERCENT, percent);
-    }
+    void SetWriteSpeedPercent(uint32_t percent) override { Call(SET_WRITE_SPEED_PERCENT, percent); }
 
     // ---- Backups
 
@@ -207,7 +205,7 @@ public:
 private:
     template <class... Arguments>
     static RecordBytes MakeRequest(SessionMethod method, const Arguments&... arguments) {
-        return SerializeRequest({ArchiveBridge, method}, arguments...);
+        return BuildCallPacket(0, SerializeRequest({ArchiveBridge, method}, arguments...));
     }
     template <class... Arguments>
     void Execute(SessionMethod method, const Arguments&... arguments) {

@@ -27,8 +27,8 @@ constexpr uint32_t kRetryOrCancel = 0x20211, kRetry = 0x200;  // actions of the 
 constexpr std::chrono::seconds kLongestPause(365 * 86400);
 constexpr uint64_t kOpeningHandle = 0;
 
-// What the calls of an executor wait for: all of them on one condition. Nobody calls out, or lets go
-// of a link, under its mutex.
+// What the calls of an executor wait for: all of them on one condition. Nobody calls out, or lets
+// go of a link, under its mutex.
 struct Waits final : CancelCallback {
     void OnCancel() override { Cancel(false); }
     void Cancel(bool close) {
@@ -63,7 +63,8 @@ public:
 
     // False when others are still sending by then.
     bool WaitForTurn(std::chrono::milliseconds timeout) {
-        return std::unique_lock(turn_, timeout).owns_lock();
+        // Of the locks with a time limit the thread sanitizer knows only those by this clock.
+        return std::unique_lock(turn_, std::chrono::system_clock::now() + timeout).owns_lock();
     }
 
 private:
@@ -209,18 +210,31 @@ public:
         cancel_workflow_.Stop();
     }
 
-    RecordBytes Execute(const RecordBytes& request) override { return ReadReply(Call(request)); }
+    RecordBytes Execute(RecordBytes packet) override {
+        SetCallHandle(packet, ++last_handle_);
+        for (Attempts attempts = StartAttempts();;) {
+            Error reason;
+            if (const auto link = GetLink()) {
+                if (auto reply = link->Call(packet, settings_.ConnectionTimeout, false))
+                    return std::move(*reply);
+                reason = link->GetReason();
+                Common::TraceErrorAtLevel4(reason);
+            }
+            ConnectAgain(attempts, reason);
+        }
+    }
 
-    void Cancel(RecordBytes request) override {
+    void Cancel(RecordBytes packet) override {
         waits_->OnCancel();
-        if (request.empty()) return;
-        const auto send = [this, request = std::move(request)] {
+        if (packet.empty()) return;
+        SetCallHandle(packet, ++last_handle_);
+        const auto send = [this, packet = std::move(packet)] {
             const auto link = GetLink();
             if (!link) return;
             // An agent that takes nothing any more holds whoever sends: a call that can't look at
             // its time.
             if (sender_.WaitForTurn(settings_.ConnectionTimeout))
-                link->Send(BuildCallPacket(++last_handle_, request));
+                link->Send(packet);
             else
                 link->Break(Error(Messages::ConnectionClosed));
         };
@@ -248,21 +262,6 @@ private:
     std::shared_ptr<Link> GetLink() const {
         const std::lock_guard lock(waits_->Mutex);
         return link_;
-    }
-
-    // The reply, whatever it tells.
-    RecordBytes Call(const RecordBytes& request) {
-        const RecordBytes packet = BuildCallPacket(++last_handle_, request);
-        for (Attempts attempts = StartAttempts();;) {
-            Error reason;
-            if (const auto link = GetLink()) {
-                if (auto reply = link->Call(packet, settings_.ConnectionTimeout, false))
-                    return std::move(*reply);
-                reason = link->GetReason();
-                Common::TraceErrorAtLevel4(reason);
-            }
-            ConnectAgain(attempts, reason);
-        }
     }
 
     // Comes back when there is another link, which may be that of another call. Throws when the
@@ -321,7 +320,7 @@ private:
             settings_.ConnectionTimeout, true);
         if (!reply) throw link.GetReason();
         Common::Guid session = session_;
-        DecodeReply(ReadReply(*reply), Out(session));
+        DecodeReply(*reply, Out(session));
 
         // An agent that has forgotten the session would carry out again what it has done already.
         has_given_up_ = session_ != Common::Guid() && session != session_;
@@ -372,7 +371,7 @@ private:
             answer = 1;
             response.clear();
         }
-        Call(SerializeRequest(kAnswerEvent, id, answer, response));
+        Execute(BuildCallPacket(0, SerializeRequest(kAnswerEvent, id, answer, response)));
     }
 
     const AgentConnector connect_;
@@ -390,8 +389,7 @@ private:
 
     Concurrency::SimpleTaskWorkflow cancel_workflow_{{{nullptr, 1}, {}}};
     MethodDispatcher dispatcher_{{MakeMethod(
-        kHandleEvent, true,
-        [this](uint64_t id, uint64_t, const Core::NamedTexts& event) {
+        kHandleEvent, true, [this](uint64_t id, uint64_t, const Core::NamedTexts& event) {
             HandleServerEvent(id, event);
         })}};
     std::shared_ptr<Link> link_;  // the current one; the last member, since it uses the others

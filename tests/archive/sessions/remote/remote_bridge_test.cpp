@@ -3,10 +3,15 @@
 #include <gmock/gmock.h>
 #include <sys/socket.h>
 
+#include "archive/items/messages.h"
 #include "archive/sessions/batch_sender.h"
+#include "archive/sessions/open_session.h"
 #include "archive/sessions/remote/messages.h"
+#include "core/common/error_text.h"
 #include "core/common/messages.h"
+#include "core/common/tracing.h"
 #include "core/file/messages.h"
+#include "core/text/utf8.h"
 #include "network/sockets/connect.h"
 #include "service/message_converter.h"
 #include "support/archive_agent.h"
@@ -136,7 +141,7 @@ protected:
     }
 
     std::function<void()> OnConnect;
-    int connections_ = 0;
+    std::atomic<int> connections_ = 0;
     std::atomic<int64_t> bytes_left_ = kUncut;
     bool is_stuck_ = false;
     ExecutorSettings settings_;
@@ -180,7 +185,9 @@ TEST_F(RemoteBridgeTest, CarriesOutEachCallOnceWhereverTheConnectionIsCut) {
         {"ReadNextBlock", open_blob,
          [](Bridge& b, uint64_t blob) { EXPECT_EQ(TakeText(b.ReadNextBlock(blob, 3)), "123"); }},
         {"ReadBlock", open_blob,
-         [](Bridge& b, uint64_t blob) { EXPECT_EQ(TakeText(b.ReadBlock(blob, 2, 2, false)), "34"); }},
+         [](Bridge& b, uint64_t blob) {
+             EXPECT_EQ(TakeText(b.ReadBlock(blob, 2, 2, false)), "34");
+         }},
         {"CloseBlob", open_blob, [](Bridge& b, uint64_t blob) { b.CloseBlob(blob); }},
         {"OpenStorageItem", nothing,
          [](Bridge& b, uint64_t) { b.OpenStorageItem(u"SqliteRanked", 1, nullptr); }},
@@ -200,7 +207,10 @@ TEST_F(RemoteBridgeTest, CarriesOutEachCallOnceWhereverTheConnectionIsCut) {
          [](Bridge& b, uint64_t) {
              EXPECT_EQ(b.GetDeletableVersions({3, 5}), BackupTimes({3, 5}));
          }},
-        {"DeleteItems", nothing, [](Bridge& b, uint64_t) { b.DeleteItems({3, 5}); }},
+        {"DeleteItems", nothing,
+         [](Bridge& b, uint64_t) {
+             b.DeleteItems({3, 5});
+         }},
         {"CheckItems", nothing, [](Bridge& b, uint64_t) { EXPECT_TRUE(b.CheckItems({3})); }},
         {"Check", nothing, [](Bridge& b, uint64_t) { EXPECT_TRUE(b.Check()); }},
         {"SetWriteSpeed", nothing, [](Bridge& b, uint64_t) { b.SetWriteSpeed(7); }},
@@ -208,7 +218,8 @@ TEST_F(RemoteBridgeTest, CarriesOutEachCallOnceWhereverTheConnectionIsCut) {
         {"Close", nothing, [](Bridge& b, uint64_t) { b.Close(true); }},
     };
     const auto bridge = OpenBridge();
-    const auto call_with_cuts = [&](const Case& c, const std::function<std::shared_ptr<Bridge>()>& get) {
+    const auto call_with_cuts = [&](const Case& c,
+                                    const std::function<std::shared_ptr<Bridge>()>& get) {
         bool is_cut = true;
         for (int64_t bytes = 0; is_cut; ++bytes) {
             const auto target = get();
@@ -240,7 +251,7 @@ TEST_F(RemoteBridgeTest, SendsNothingAgainToAnAgentThatHasForgottenIt) {
 }
 
 TEST_F(RemoteBridgeTest, ClosesTheArchiveAfterACancelThatNobodyAnswers) {
-    settings_.ConnectionTimeout = 100ms;
+    settings_.ConnectionTimeout = 500ms;
     const auto bridge = OpenBridge();
     std::promise<void> answers;
     archive_->OnCall = [&, answer = answers.get_future().share()](const std::string& call) {
@@ -297,7 +308,9 @@ TEST_F(RemoteBridgeTest, ConnectsAsOftenAsItMay) {
     settings_.ErrorHandling.SilentMode = true;
     for (const uint32_t code : {0x40014u, 0x15E00D7u}) {
         connections_ = 0;
-        OnConnect = [&] { throw Error(Messages::ConnectionClosed).AddReason(Error(Common::ErrorCode(code))); };
+        OnConnect = [&] {
+            throw Error(Messages::ConnectionClosed).AddReason(Error(Common::ErrorCode(code)));
+        };
         EXPECT_TRUE(ThrownError([&] { MakeBridge(); }).FindByCode(code));
         EXPECT_EQ(connections_, 1);
     }
@@ -305,22 +318,25 @@ TEST_F(RemoteBridgeTest, ConnectsAsOftenAsItMay) {
 
 TEST_F(RemoteBridgeTest, EndsAPauseWithACancelAndLeavesNoArchiveOpen) {
     settings_.ErrorHandling.ReattemptTimeFrame = {3, 1};
-    const auto bridge = OpenBridge();
-    const auto unopened = MakeBridge();
-    const auto wait_in = [&](const std::function<void()>& call) {
-        auto result = BlockedCall([call] { return ThrownError(call); });
-        EXPECT_TRUE(IsBlocked(result));
-        return result;
-    };
-    // The agent gets the call, the answer is lost.
+    const auto closed = OpenBridge();
+    const auto opened = MakeBridge();
+    std::promise<void> arrival;
     archive_->OnCall = [&](const std::string& call) {
-        if (call.starts_with("Open")) bytes_left_ = 0;
+        if (!call.starts_with("Open")) return;
+        bytes_left_ = 0;  // the answer is lost, and so are all connections
+        arrival.set_value();
     };
-    auto open = wait_in([&] { unopened->Open(u"site", 1, {}); });
-    EXPECT_THAT(archive_->TakeCalls(), ElementsAre("Open site 1"));
+    auto open = BlockedCall([&] { return ThrownError([&] { opened->Open(u"site", 1, {}); }); });
+    arrival.get_future().wait();
+    auto close = BlockedCall([&] { return ThrownError([&] { closed->Close(true); }); });
+    EXPECT_TRUE(IsBlocked(open) && IsBlocked(close));
+
     canceller_->Cancel();
     EXPECT_EQ(open.get().GetCode(), Messages::Canceled.code);
-    EXPECT_THAT(archive_->TakeCalls(), ElementsAre("Cancel", "Close 0"));
+    EXPECT_EQ(close.get().GetCode(), Messages::Canceled.code);
+    EXPECT_THAT(
+        archive_->TakeCalls(),
+        testing::UnorderedElementsAre("Open site 1", "Cancel", "Close 0", "Cancel", "Close 0"));
 
     connections_ = 0;
     EXPECT_EQ(ThrownError([&] { MakeBridge(); }).GetCode(), Messages::Canceled.code);
@@ -340,7 +356,8 @@ TEST_F(RemoteBridgeTest, RefusesWhatDoesNotBelongToAnOpenSession) {
     const auto bridge = MakeBridge();
     EXPECT_EQ(ThrownError([&] { bridge->Check(); }).GetCode(), Messages::OptionalIsNull.code);
     archive_->OnCall = [](const std::string&) { throw Error(Messages::Canceled); };
-    EXPECT_EQ(ThrownError([&] { bridge->Open(u"site", 1, {}); }).GetCode(), Messages::Canceled.code);
+    EXPECT_EQ(ThrownError([&] { bridge->Open(u"site", 1, {}); }).GetCode(),
+              Messages::Canceled.code);
     archive_->OnCall = nullptr;
     bridge->Open(u"site", 1, {});
     EXPECT_EQ(ThrownError([&] { bridge->Open(u"site", 1, {}); }).GetCode(), 0x15D001F);
@@ -350,6 +367,65 @@ TEST_F(RemoteBridgeTest, RefusesWhatDoesNotBelongToAnOpenSession) {
     auto& sender = dynamic_cast<PrefetchingWriteOperationsBatchSender&>(*bridge);
     EXPECT_EQ(ThrownError([&] { sender.SendBatch(7); }).GetCode(), 0x15D001F);
     EXPECT_EQ(ThrownError([&] { sender.PrefetchBatch(nullptr); }).GetCode(), 0x15D001F);
+}
+
+// All that is traced while it lives, by both agents.
+class TraceLog final : public Logging::Tracer {
+public:
+    TraceLog() { Logging_SetTracer(this); }
+    ~TraceLog() override { Logging_SetTracer(nullptr); }
+
+    void WriteText(void*, int32_t, uint16_t, uint16_t, const char16_t* text) override { Add(text); }
+    void WriteError(void*, int32_t, const Error& error) override {
+        Add(Common::ErrorToText(error));
+    }
+
+    std::string Get() {
+        const std::lock_guard lock(mutex_);
+        return text_;
+    }
+
+private:
+    void Add(const Common::String& text) {
+        const std::lock_guard lock(mutex_);
+        text_ += Common::Utf8FromUtf16(text) + '\n';
+    }
+
+    std::mutex mutex_;
+    std::string text_;
+};
+
+TEST(RemoteSession, ShowsNoSecret) {
+    TraceLog log;
+    const auto archive = std::make_shared<RecordingBridge>();
+    ArchiveAgent agent([&] { return archive; },
+                       {.UserName = u"anna", .Password = u"secret of anna"});
+    auto arguments = agent.GetArguments();
+    arguments.UserName = u"anna";
+    ArchiveOpenParameters parameters;
+    ReadOptions& options = parameters.ReadOptions.emplace();
+    options.Password = u"secret of the archive";
+    options.ErrorHandling.SilentMode = true;
+    const auto open = [&] {
+        return ThrownError([&] {
+            CreateRemoteArchiveSession(arguments, u"site", 1, parameters, CreateStandardCanceller(),
+                                       std::make_shared<User>())
+                ->Check();
+        });
+    };
+    arguments.Password = u"wrong secret";
+    const Error refused = open();
+    EXPECT_TRUE(refused.FindByCode(0x40014));
+    arguments.Password = u"secret of anna";
+    EXPECT_FALSE(open());
+    archive->OnCall = [](const std::string&) { throw Error(Messages::OperationNotSupported); };
+    const Error failed = open();
+    EXPECT_EQ(failed.GetCode(), Messages::OperationNotSupported.code);
+
+    const std::string shown = log.Get() + Common::Utf8FromUtf16(Common::ErrorToText(refused) +
+                                                                Common::ErrorToText(failed));
+    EXPECT_THAT(shown, testing::HasSubstr("anna"));
+    EXPECT_THAT(shown, testing::Not(testing::HasSubstr("secret")));
 }
 
 }  // namespace

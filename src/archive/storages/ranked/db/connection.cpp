@@ -46,12 +46,22 @@ void Protect(sqlite3* handle) {
     sqlite3_drop_modules(handle, nullptr);
 }
 
+// Archives have no views, and merely listing one may take all memory. SQLite stores each statement
+// with this beginning, whatever a row says of its type.
+void CheckForViews(const Database& database) {
+    const auto command = database.CreateCommand(
+        "SELECT 1 FROM {0}.sqlite_master WHERE sql NOT GLOB 'CREATE TABLE *' "
+        "AND sql NOT GLOB 'CREATE INDEX *' AND sql NOT GLOB 'CREATE UNIQUE INDEX *' "
+        "AND sql NOT GLOB 'CREATE TRIGGER *' AND sql NOT GLOB 'CREATE VIRTUAL TABLE *'");
+    if (command->ExecuteQuery().IsValid()) throw Error(Messages::FileCorrupted);
+}
+
 // A table of the database may be called as one of these functions, but none in "temp" is.
 void CheckColumns(const Database& database, const String& alias) {
     const auto command = database.CreateCommand(
         "SELECT 1 FROM temp.pragma_table_list AS l, "
         "temp.pragma_table_xinfo(l.name, l.schema) AS c "
-        "WHERE l.schema=? AND l.type NOT IN ('view', 'virtual') AND c.hidden");
+        "WHERE l.schema=? AND l.type <> 'virtual' AND c.hidden");
     if (command->ExecuteQuery(alias).IsValid()) throw Error(Messages::FileCorrupted);
 }
 
@@ -61,6 +71,7 @@ void Configure(const Database& database, const String& alias) {
     database.ExecuteStatement("PRAGMA {0}.journal_mode=MEMORY");
     database.ExecuteStatement("PRAGMA {0}.synchronous=OFF");
     database.ExecuteStatement("PRAGMA {0}.count_changes=OFF");
+    CheckForViews(database);
     CheckColumns(database, alias);
 }
 

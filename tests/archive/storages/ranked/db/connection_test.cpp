@@ -40,10 +40,9 @@ TEST_F(ConnectionTest, WritesAttachedDatabases) {
         main.ExecuteStatement("CREATE TABLE {0}.only_main(a)");
         const Database rank = AttachDatabase(main.GetConnection(), path, u"rank_1");
         rank.ExecuteStatement("CREATE TABLE {0}.items(a UNIQUE)");
-        rank.ExecuteStatement("CREATE VIEW {0}.shown AS SELECT 1");
         rank.ExecuteStatement("INSERT INTO {0}.items VALUES (7), (8)");
         EXPECT_EQ(main.GetConnection()->GetLastInsertedId(), 2u);
-        for (const char* name : {"only_main", "shown", "Items", "x"})
+        for (const char* name : {"only_main", "Items", "x"})
             EXPECT_FALSE(rank.TableExists(name)) << name;
         EXPECT_TRUE(rank.TableExists("items"));
     }
@@ -137,7 +136,7 @@ TEST_F(ConnectionTest, RunsNothingThatADatabaseBrings) {
          0x4000D, 0, 0},
         {"CREATE VIEW items(a) AS WITH r(n) AS (SELECT 1 UNION ALL SELECT n FROM r) SELECT n FROM "
          "r",
-         0, 0x15F0001, 0x15F0001},
+         0x4000D, 0, 0},
         {"CREATE VIRTUAL TABLE items USING fts5(a)", 0, 0x15F0001, 0x15F0001},
         {"CREATE TABLE items(a); CREATE TRIGGER t AFTER INSERT ON items BEGIN DELETE FROM items; "
          "END",

@@ -1,0 +1,126 @@
+#include "archive/sessions/remote/protocol.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "archive/sessions/remote/messages.h"
+#include "archive/sessions/remote/method_dispatcher.h"
+#include "core/common/messages.h"
+#include "support/hex.h"
+#include "support/thrown_error.h"
+
+namespace VizOdiziv {
+namespace {
+
+using Common::Error;
+using Core::NamedTexts;
+
+constexpr MethodIdentity kEvent{ClientServices, 1};
+
+TEST(RemoteProtocol, WritesCalls) {
+    const RecordBytes body = SerializeRequest({ArchiveBridge, 3}, uint64_t{5});
+    const std::string cancel =
+        "A5 76 FE A8 03 11 01 82 44 01 00 00 02 82 03 00 00 00 01 83 05 00 00 00 00 00 00 00";
+    EXPECT_EQ(Hex(body), cancel);
+    EXPECT_EQ(Hex(BuildCallPacket(1, body)),
+              "A5 76 FE A8 03 01 01 83 01 00 00 00 00 00 00 00 02 A7 1C " + cancel);
+
+    uint64_t session = 0;
+    EXPECT_EQ(Hex(SerializeRequest({ServerServices, 1}, Common::Guid(), Out(session))),
+              "A5 76 FE A8 03 01 01 82 00 00 00 00 02 82 01 00 00 00"
+              " 00 81 01 01 A7 10 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00"
+              " 02 83 00 00 00 00 00 00 00 00");
+}
+
+// A connection whose other end only keeps the last reply.
+class ReplyKeeper final : public Connectivity::Connection {
+public:
+    void SetConnectionStatusHandler(Connectivity::ConnectionStatusHandler*) override {}
+    void SetConnectionRequestHandler(Connectivity::ConnectionRequestHandler*) override {}
+    void Start() override {}
+    void Close() override {}
+    bool IsConnected() const override { return true; }
+    bool SendRequest(Connectivity::Packet, std::weak_ptr<Connectivity::ReplyHandler>,
+                     uint64_t) override {
+        return false;
+    }
+    bool CancelRequest(uint64_t) override { return false; }
+    bool SendReply(uint64_t id, Connectivity::Packet reply) override {
+        EXPECT_EQ(id, 7);
+        Reply.set_value({reply.begin(), reply.end()});
+        return true;
+    }
+    Connectivity::ConnectionInfo GetConnectionInfo() const override { return {}; }
+    std::shared_ptr<Core::UserInfo> GetUserInfo() const override { return nullptr; }
+    int64_t GetCreationValue() const override { return 0; }
+
+    std::promise<RecordBytes> Reply;
+};
+
+TEST(RemoteProtocol, AnswersCalls) {
+    MethodDispatcher dispatcher({MakeMethod(kEvent, true,
+                                            [](uint64_t id, uint64_t, const NamedTexts&) {
+                                                if (id) throw std::runtime_error("no");
+                                            }),
+                                 MakeMethod({ClientServices, 2}, true,
+                                            [](uint64_t id, uint32_t& result) { result = id + 1; }),
+                                 MakeMethod({ClientServices, 3}, false, [] {})});
+    const auto answer = [&](const RecordBytes& packet) {
+        const auto connection = std::make_shared<ReplyKeeper>();
+        dispatcher.Process(connection, 7, packet);
+        return connection->Reply.get_future().get();
+    };
+    const auto call = [&](const RecordBytes& body) { return answer(BuildCallPacket(1, body)); };
+
+    // Without an error, then the result: what the method has changed.
+    const std::string begin = "A5 76 FE A8 03 01";
+    const RecordBytes done = call(SerializeRequest(kEvent, uint64_t{0}, uint64_t{0}, NamedTexts()));
+    EXPECT_EQ(Hex(done), begin + " 01 A6 01 01 02 A7 06 " + begin);
+    const RecordBytes changed =
+        call(SerializeRequest({ClientServices, 2}, uint64_t{4}, uint32_t{0}));
+    const auto result = ReadReply(changed);
+    EXPECT_EQ(Hex({result.begin(), result.end()}), begin + " 02 82 05 00 00 00");
+
+    const auto failure = [&](const RecordBytes& reply) {
+        Serialization::FlatDeserializer from(reply, Serialization::Utf8Strings);
+        from.ReadError(1);
+        EXPECT_TRUE(ThrownError([&] { from.ReadBlobField(2); })) << "a result";
+        return ThrownError([&] { ReadReply(reply); });
+    };
+    const Error thrown =
+        failure(call(SerializeRequest(kEvent, uint64_t{1}, uint64_t{0}, NamedTexts())));
+    EXPECT_TRUE(thrown && !thrown.FindByCode(Messages::RequestNotProcessed.code));
+
+    // What never runs.
+    RecordBytes newer = SerializeRequest(kEvent, uint64_t{0}, uint64_t{0}, NamedTexts());
+    newer[5] = 2;  // the version of its content
+    const std::pair<RecordBytes, uint32_t> refused[] = {
+        {BuildCallPacket(1, newer), Messages::MethodVersionNotSupported.code},
+        {BuildCallPacket(1, SerializeRequest({ArchiveBridge, 3}, uint64_t{5})), 0x15D001F},
+        {BuildCallPacket(1, SerializeRequest({ClientServices, 3})), 0x15D0016},
+        {BuildCallPacket(1, SerializeRequest(kEvent, uint64_t{0}, uint64_t{0})), 0},
+        {{1, 2, 3}, 0},
+    };
+    for (const auto& [packet, reason] : refused) {
+        const Error error = failure(answer(packet));
+        EXPECT_EQ(error.GetCode(), Messages::RequestNotProcessed.code);
+        EXPECT_TRUE(reason ? error.GetReason().GetCode() == reason : bool(error.GetReason()));
+    }
+}
+
+TEST(RemoteProtocol, RunsNoCallAgainWhoseReplyIsGone) {
+    ClientSession session;
+    constexpr uint64_t kCalls = 1000;
+    for (uint64_t handle = 2; handle <= kCalls; ++handle) {
+        const auto [reply, is_first] = session.FindOrAddReply(handle);
+        EXPECT_TRUE(is_first);
+        reply->Complete({});
+    }
+    EXPECT_FALSE(session.FindOrAddReply(kCalls).second);
+    EXPECT_TRUE(ThrownError([&] { session.FindOrAddReply(2); }));
+    EXPECT_TRUE(session.FindOrAddReply(1).second) << "it comes late";
+}
+
+}  // namespace
+}  // namespace VizOdiziv
