@@ -49,8 +49,11 @@ inline Costs Measure(const path& archive, const std::function<void()>& work) {
             try {
                 work();
                 _exit(0);
-            } catch (const Common::Error& error) {
-                Fail("Error " + std::to_string(error.GetCode()));
+            } catch (const Common::Error& thrown) {
+                std::string reasons;
+                for (Common::Error error = thrown; error; error = error.GetReason())
+                    reasons += Common::Utf8FromUtf16(error.GetMessage()) + ' ';
+                Fail(reasons);
             } catch (const std::exception& error) {
                 Fail(error.what());
             }

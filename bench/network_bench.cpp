@@ -1,7 +1,7 @@
 // Messages between two agents against the same exchange over a plain loopback socket, and TLS
 // against `openssl s_time`, both with `openssl s_server` on the other side.
 
-#include <netinet/in.h>
+#include <sched.h>
 #include <signal.h>
 
 #include <condition_variable>
@@ -13,6 +13,7 @@
 
 #include "core/process/command.h"
 #include "core/process/create_process.h"
+#include "loopback.h"
 #include "network/connection.h"
 #include "network/session.h"
 #include "network/sockets/connect.h"
@@ -23,23 +24,10 @@
 namespace {
 
 using Bench::Compare;
+using Bench::ConnectLoopback;
 using Bench::Seconds;
 using Bench::Time;
 using namespace Network;
-
-using Sockets = std::pair<std::shared_ptr<StreamSocket>, std::shared_ptr<StreamSocket>>;
-
-Sockets ConnectLoopback() {
-    const Common::Descriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    listen(listener.Get(), 1);
-    sockaddr_in bound{};
-    socklen_t length = sizeof(bound);
-    getsockname(listener.Get(), reinterpret_cast<sockaddr*>(&bound), &length);
-    bound.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    auto client = ConnectTcp({reinterpret_cast<sockaddr*>(&bound), length});
-    return {client, CreateInterruptibleSocket(
-                        Common::Descriptor(accept(listener.Get(), nullptr, nullptr)))};
-}
 
 // Answers each request with its first byte.
 struct Server final : Connectivity::ConnectionRequestHandler {
@@ -193,14 +181,26 @@ private:
     int child_;
 };
 
+// All threads, since some are used again. To wake one of another processor takes longer than a
+// call, and the system leaves only those of the plain sockets on one.
+void UseProcessors(int count) {
+    cpu_set_t processors;
+    CPU_ZERO(&processors);
+    for (int i = 0; i < count; ++i) CPU_SET(i, &processors);
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task"))
+        sched_setaffinity(std::stoi(thread.path().filename()), sizeof(processors), &processors);
+}
+
 }  // namespace
 
 int main() {
     Bench::PrintHead("request there, a byte back", "plain socket");
-    CompareCalls("a byte, 1,000 times", 1, 1'000, false);
     CompareCalls("8 MiB", 8 << 20, 1, false);
-    CompareCalls("a byte, 1,000 times, in a session", 1, 1'000, true);
     CompareCalls("8 MiB, in a session", 8 << 20, 1, true);
+    UseProcessors(1);
+    CompareCalls("a byte, 1,000 times", 1, 1'000, false);
+    CompareCalls("a byte, 1,000 times, in a session", 1, 1'000, true);
+    UseProcessors(CPU_SETSIZE);
 
     Bench::PrintHead("TLS 1.2", "s_time");
     const TlsServer server;

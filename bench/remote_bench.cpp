@@ -1,14 +1,12 @@
 // An archive session on another agent, whose bridge there does nothing but keep data in memory,
 // against a plain loopback socket that moves as many bytes, and against a session of this process.
 
-#include <netinet/in.h>
-
 #include <thread>
 
 #include "archive/places/archive_place.h"
 #include "archive/sessions/client/simple_archive_session.h"
 #include "archive/sessions/remote/remote_bridge.h"
-#include "network/sockets/connect.h"
+#include "loopback.h"
 #include "side_by_side.h"
 #include "support/archive_agent.h"
 #include "support/recording_bridge.h"
@@ -17,24 +15,11 @@ namespace {
 
 using namespace VizOdiziv;
 using Bench::Compare;
+using Bench::ConnectLoopback;
 using Bench::Time;
-using Sockets =
-    std::pair<std::shared_ptr<Network::StreamSocket>, std::shared_ptr<Network::StreamSocket>>;
 
 constexpr size_t kBlock = 256 << 10, kBlocks = 2000;
 constexpr uint32_t kItems = 100'000;
-
-Sockets ConnectLoopback() {
-    const Common::Descriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    listen(listener.Get(), 1);
-    sockaddr_in bound{};
-    socklen_t length = sizeof(bound);
-    getsockname(listener.Get(), reinterpret_cast<sockaddr*>(&bound), &length);
-    bound.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    auto client = Network::ConnectTcp({reinterpret_cast<sockaddr*>(&bound), length});
-    return {client, Network::CreateInterruptibleSocket(
-                        Common::Descriptor(accept(listener.Get(), nullptr, nullptr)))};
-}
 
 // Every blob is endless.
 class MemoryBridge final : public RecordingBridge {

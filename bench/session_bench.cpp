@@ -10,9 +10,10 @@ namespace {
 using namespace VizOdiziv;
 using std::filesystem::path;
 
-Bench::Program OurSessions(const std::string& password) {
+Bench::Program OurSessions(const Common::String& storage, const std::string& password) {
+    const uint32_t flag = storage == u"Archive2" ? uint32_t{MODE_FLAG_NEW_FORMAT} : 0;
     const auto open = [=](const path& archive, uint32_t mode) {
-        return OpenFolderSession(archive, mode,
+        return OpenFolderSession(archive, mode | flag,
                                  MakeFolderParameters(1, Common::ConvertFromUtf8(password)),
                                  CreateStandardCanceller());
     };
@@ -20,10 +21,9 @@ Bench::Program OurSessions(const std::string& password) {
             [=](const path& tree, const path& archive) {
                 const bool is_first = std::filesystem::is_empty(archive);
                 const auto session = open(archive, MODE_APPEND);
-                if (is_first)
-                    BackUpFolder(*session, tree, {.Time = 1});
-                else
-                    BackUpFolder(*session, tree, {.Time = 2, .Previous = 1});
+                FolderBackup backup{.Time = is_first ? 1 : 2, .Storage = storage};
+                if (!is_first) backup.Previous = 1;
+                BackUpFolder(*session, tree, backup);
                 session->Close();
             },
             [=](const path& archive, const path& target) {
@@ -33,7 +33,10 @@ Bench::Program OurSessions(const std::string& password) {
 
 }  // namespace
 
-int main() try { Bench::CompareWithOthers(OurSessions); } catch (const std::exception& error) {
+int main() try {
+    for (const char16_t* const storage : {u"SqliteRanked", u"Archive2"})
+        Bench::CompareWithOthers(std::bind_front(OurSessions, storage));
+} catch (const std::exception& error) {
     std::cerr << error.what() << "\n";
     return 1;
 }

@@ -114,7 +114,7 @@ public:
     }
     std::shared_ptr<ReplyHandler> TakeRequest(uint64_t id);
 
-    bool Send(PacketType type, uint64_t id, Packet body);
+    bool Send(PacketType type, uint64_t id, Packet body, Packet end = {});
     void AbandonRequests();
     void Close();
 
@@ -164,13 +164,14 @@ std::shared_ptr<ReplyHandler> SharedState::TakeRequest(uint64_t id) {
     return request ? request.mapped().lock() : nullptr;
 }
 
-bool SharedState::Send(PacketType type, uint64_t id, Packet body) {
-    if (!std::in_range<uint32_t>(body.size())) return false;
+bool SharedState::Send(PacketType type, uint64_t id, Packet body, Packet end) {
+    const size_t size = body.size() + end.size();
+    if (!std::in_range<uint32_t>(size)) return false;
     const auto socket = GetSocket();
     if (!socket) return false;
-    PacketHeader header{.Type = type, .Id = id, .Size = static_cast<uint32_t>(body.size())};
+    PacketHeader header{.Type = type, .Id = id, .Size = static_cast<uint32_t>(size)};
     const std::lock_guard lock(sending_mutex_);
-    if (socket->Send(AsBytes(header), body)) return true;
+    if (socket->Send(AsBytes(header), body, end)) return true;
     EndSocket();  // the peer can't tell any more where a packet begins
     return false;
 }
@@ -288,11 +289,11 @@ public:
     void Close() override { state_->Close(); }
     bool IsConnected() const override { return state_->IsConnected(); }
 
-    bool SendRequest(Packet request, std::weak_ptr<ReplyHandler> handler,
-                     uint64_t cookie) override {
+    bool SendRequest(Packet request, std::weak_ptr<ReplyHandler> handler, uint64_t cookie,
+                     Packet end) override {
         const uint64_t id = state_->MakeId();
         if (!handler.expired()) state_->AddRequest(id, handler);
-        if (!state_->Send(RequestPacket, id, request)) {
+        if (!state_->Send(RequestPacket, id, request, end)) {
             state_->TakeRequest(id);
             return false;
         }
@@ -300,8 +301,8 @@ public:
         return true;
     }
     bool CancelRequest(uint64_t id) override { return state_->TakeRequest(id), true; }
-    bool SendReply(uint64_t id, Packet reply) override {
-        return state_->Send(ReplyPacket, id, reply);
+    bool SendReply(uint64_t id, Packet reply, Packet end) override {
+        return state_->Send(ReplyPacket, id, reply, end);
     }
 
     ConnectionInfo GetConnectionInfo() const override { return state_->GetInfo(); }

@@ -72,10 +72,11 @@ public:
 
     // True when the request has been sent: its reply or OnDisconnect follows, or came already. The
     // reply is dropped when the handler has gone. False for a request of 4 GiB or more, too.
-    virtual bool SendRequest(Packet request, std::weak_ptr<ReplyHandler> handler,
-                             uint64_t cookie) = 0;
+    // Requests and replies may have their end in a second piece.
+    virtual bool SendRequest(Packet request, std::weak_ptr<ReplyHandler> handler, uint64_t cookie,
+                             Packet end = {}) = 0;
     virtual bool CancelRequest(uint64_t id) = 0;  // its reply is dropped
-    virtual bool SendReply(uint64_t id, Packet reply) = 0;
+    virtual bool SendReply(uint64_t id, Packet reply, Packet end = {}) = 0;
 
     virtual ConnectionInfo GetConnectionInfo() const = 0;  // the peer's, once it has come
     virtual std::shared_ptr<Core::UserInfo> GetUserInfo() const = 0;  // throws without a token

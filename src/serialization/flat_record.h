@@ -126,12 +126,13 @@ void ReadFields(FlatDeserializer& from, T& value) {
     } else if constexpr (IsNullable<T>) {
         value.reset();
         if (!from.ReadPodMarker9(1)) return;
-        auto target = std::make_unique<std::remove_cvref_t<decltype(*value)>>();
-        ReadField(from, 2, *target);
-        if constexpr (requires { value = std::move(target); })
+        if constexpr (requires { value.emplace(); }) {
+            ReadField(from, 2, value.emplace());
+        } else {
+            auto target = std::make_unique<std::remove_cvref_t<decltype(*value)>>();
+            ReadField(from, 2, *target);
             value = std::move(target);
-        else
-            value = std::move(*target);
+        }
     } else if constexpr (requires { value.first; }) {
         ReadField(from, 1, value.first);
         ReadField(from, 2, value.second);

@@ -11,6 +11,8 @@
 namespace Serialization {
 namespace {
 
+constexpr size_t kStep = 4096;
+
 template <class T>
 uint8_t* Put(uint8_t* to, T value) {
     std::memcpy(to, &value, sizeof value);
@@ -60,13 +62,15 @@ void FlatSerializer::Reset() {
     if (format_version_ > 1) *Extend(1) = content_version_;
 }
 
-void FlatSerializer::Grow(size_t size) {
+// In small steps: what the vector fills with zeros is still in the cache when the data comes.
+void FlatSerializer::Grow(size_t size, size_t capacity) {
     const std::span<const uint8_t> record = GetRecord();
-    std::vector<uint8_t> larger(std::max(2 * record.size(), record.size() + size));
-    std::memcpy(larger.data(), record.data(), record.size());
-    next_ = larger.data() + record.size();
-    end_ = larger.data() + larger.size();
-    large_ = std::move(larger);
+    const size_t used = record.size();
+    if (large_.empty()) large_.assign(record.begin(), record.end());
+    large_.reserve(capacity);
+    large_.resize(used + size + kStep);
+    next_ = large_.data() + used;
+    end_ = large_.data() + large_.size();
 }
 
 std::span<const uint8_t> FlatSerializer::GetRecord() const {
@@ -97,15 +101,18 @@ void FlatSerializer::WriteSize(uint8_t tag, uint64_t value) {
                 width.size);
 }
 
-void FlatSerializer::WriteAnyBuffer(uint8_t tag, FlatType type, const void* data, size_t size) {
+void FlatSerializer::WriteBufferHead(uint8_t tag, FlatType type, size_t size) {
     if (uint8_t(type) > kTypeMask) throw Common::Error(Messages::UnsupportedType, uint8_t(type));
     const auto length = Common::CheckedCast<uint32_t>(uint64_t{size});
 
     constexpr Width kFull{4, 0};
     const Width width = format_version_ < 3 ? kFull : GetWidth(length, kFull);
-    uint8_t* to = AddField(tag, uint8_t(type) | width.size_class, width.size + size);
-    std::memcpy(to, &length, width.size);
-    if (size) std::memcpy(to + width.size, data, size);
+    std::memcpy(AddField(tag, uint8_t(type) | width.size_class, width.size), &length, width.size);
+}
+
+void FlatSerializer::WriteAnyBuffer(uint8_t tag, FlatType type, const void* data, size_t size) {
+    WriteBufferHead(tag, type, size);
+    if (size) std::memcpy(Extend(size), data, size);
 }
 
 void FlatSerializer::Write(uint8_t tag, std::u16string_view text) {
@@ -138,7 +145,8 @@ void FlatSerializer::WriteStringMap(const std::map<std::string, Common::String>&
 }
 
 void FlatSerializer::ReserveAdditional(size_t size) {
-    if (size_t(end_ - next_) < size) Grow(size + size / 4);
+    const size_t used = GetRecord().size();
+    if (large_.capacity() < used + size) Grow(0, std::max(2 * used, used + size + size / 4));
 }
 
 std::vector<uint8_t> FlatSerializer::TakeResult() {

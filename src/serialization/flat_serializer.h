@@ -87,6 +87,9 @@ public:
     void WriteBlobField(uint8_t tag, const void* data, size_t size) {
         WriteBuffer(tag, FlatType::Blob, data, size);
     }
+    void WriteBlobHead(uint8_t tag, size_t size) {  // of a last blob, kept behind the record
+        WriteBufferHead(tag, FlatType::Blob, size);
+    }
     void WriteBuffer(uint8_t tag, FlatType type, const void* data, size_t size) {
         if (size > 0xFF || !has_plain_fields_ || uint8_t(type) > kTypeMask)
             return WriteAnyBuffer(tag, type, data, size);
@@ -130,12 +133,13 @@ private:
     }
     uint8_t* AddUncommonField(uint8_t tag, uint8_t type, size_t size);
     void WriteAnyBuffer(uint8_t tag, FlatType type, const void* data, size_t size);
+    void WriteBufferHead(uint8_t tag, FlatType type, size_t size);
 
     uint8_t* Extend(size_t size) {
         if (size_t(end_ - next_) < size) Grow(size);
         return std::exchange(next_, next_ + size);
     }
-    void Grow(size_t size);
+    void Grow(size_t size, size_t capacity = 0);
     void Clear();
     std::span<const uint8_t> GetRecord() const;
 

@@ -89,7 +89,7 @@ std::pair<uint32_t, Core::NamedTexts> ArchiveAgent::AskClient(const Core::NamedT
     auto answer = answer_.get_future();
     const RecordBytes request =
         SerializeRequest({ClientServices, 1}, uint64_t{5}, uint64_t{0}, event);
-    clients_.back().connection->SendRequest(BuildCallPacket(0, request), {}, 0);
+    SendCall(*clients_.back().connection, 0, request);
     lock.unlock();
     return answer.get();
 }

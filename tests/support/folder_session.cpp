@@ -302,7 +302,9 @@ void BackUpFolder(ArchiveSession& session, const fs::path& folder, const FolderB
     const ArchiveOpenParameters& parameters = session.GetOptions();
     ArchiveSessionInfo info;
     std::shared_ptr<ItemWriter> writer = item;
-    if (IsArchivePasswordProtected(parameters)) {
+    // An archive of the archive format is encrypted as a whole. It shows files of earlier backups
+    // as those of this one, whose key would not fit.
+    if (backup.Storage != u"Archive2" && IsArchivePasswordProtected(parameters)) {
         const WriteOptions& options = *parameters.WriteOptions;
         info.Encryption = options.ArchiveProtection.Algorithm;
         info.EncryptionKeyInfo = options.Backup.EncryptionKeyInfo;

@@ -80,11 +80,12 @@ void WriteFields(FlatSerializer& to, const PropertySets& sets) {
 
 // Peers may leave the properties of a rank out.
 void ReadFields(FlatDeserializer& from, PropertySets& sets) {
-    std::map<uint32_t, std::optional<PropertyTree>> nullable;
-    ReadFields(from, nullable);
     sets.clear();
-    for (auto& [rank, properties] : nullable)
-        sets.emplace_hint(sets.end(), rank, std::move(properties).value_or(PropertyTree()));
+    for (uint64_t left = from.ReadSizeField(); left > 0; --left) {
+        std::pair<uint32_t, std::optional<PropertyTree>> set;
+        ReadField(from, 2, set);
+        sets.insert_or_assign(set.first, std::move(set.second).value_or(PropertyTree()));
+    }
 }
 
 void WriteFields(FlatSerializer& to, const std::shared_ptr<VizOdiziv::Buffer>& buffer) {

@@ -13,12 +13,14 @@ namespace {
 using ArchiveManagement::BackupApiFacade;
 using Common::String;
 
-// Deletes an archive whose streams are files of the location. The name is that of its data file.
+// Deletes an archive whose streams are files of the location. The name is that of its data file, or
+// its own where a location has no files: then what follows a "." belongs to it.
 void DeleteArchiveStreams(ArchivePlace& place, const String& name) {
-    if (name.ends_with(u".qxfx")) OpenArchive3Storage();
+    if (Backup::Utils::HasQxfxExtension(name)) OpenArchive3Storage();
+    const String archive_name =
+        Backup::Utils::IsQxfFile(name) ? Backup::Utils::GetFileStem(name) : name;
     const std::shared_ptr<ArchivePlace> borrowed(std::shared_ptr<void>(), &place);
-    OpenArchive2Storage(Backup::Utils::GetFileStem(name), borrowed,
-                        MODE_MODIFY | MODE_FLAG_NEW_FORMAT, {})
+    OpenArchive2Storage(archive_name, borrowed, MODE_MODIFY | MODE_FLAG_NEW_FORMAT, {})
         .Writer->DeleteArchive();
 }
 

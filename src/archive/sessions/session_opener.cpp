@@ -27,9 +27,8 @@ std::shared_ptr<ArchiveSession> ArchiveSessionOpener::Open(uint32_t mode) const 
 std::unique_ptr<ArchiveSessionOpener> CreateAaibArchiveSessionOpener(
     std::shared_ptr<ExecutionContextProvider> contexts, const UriResolver& resolver,
     const Common::Credentials& credentials, const ArchiveOpenParameters& parameters,
-    Core::ComponentContainer& components, std::shared_ptr<MessengerFactory>,
-    std::shared_ptr<Canceller> canceller, const std::string& application_id,
-    std::shared_ptr<StorageFactory> storage_factory) {
+    Core::ComponentContainer& components, std::shared_ptr<Canceller> canceller,
+    const std::string& application_id, std::shared_ptr<StorageFactory> storage_factory) {
     Common::CheckExpression(resolver.IsAaibArchive(), "uriResolver.IsAaibArchive()");
 
     std::shared_ptr<RawArchiveAccessEnvironment> environment;

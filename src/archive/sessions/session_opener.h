@@ -1,6 +1,5 @@
 #pragma once
 
-#include "archive/places/messenger.h"
 #include "archive/sessions/open_session.h"
 #include "archive/sessions/resolve_uri.h"
 
@@ -28,13 +27,11 @@ private:
     const std::shared_ptr<Canceller> canceller_;
 };
 
-// For the data that the application keeps in a backup. An archive of another agent can't be opened
-// yet; for that the messenger factory will be needed.
+// For the data that the application keeps in a backup.
 std::unique_ptr<ArchiveSessionOpener> CreateAaibArchiveSessionOpener(
     std::shared_ptr<ExecutionContextProvider> contexts, const UriResolver& resolver,
     const Common::Credentials& credentials, const ArchiveOpenParameters& parameters,
-    Core::ComponentContainer& components, std::shared_ptr<MessengerFactory> messenger_factory,
-    std::shared_ptr<Canceller> canceller, const std::string& application_id,
-    std::shared_ptr<StorageFactory> storage_factory);
+    Core::ComponentContainer& components, std::shared_ptr<Canceller> canceller,
+    const std::string& application_id, std::shared_ptr<StorageFactory> storage_factory);
 
 }  // namespace VizOdiziv

@@ -1,7 +1,6 @@
 #include "archive/storages/standard_storage_factory.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "archive/storages/archive2/archive2_storage.h"
 #include "archive/storages/incremental/incremental_storage.h"
@@ -34,10 +33,9 @@ public:
                                     const Common::String& archive_name, uint32_t mode,
                                     const ArchiveOpenParameters& parameters) override {
         auto storages = first_->Create(place, archive_name, mode, parameters);
-        std::ranges::move(second_->Create(place, archive_name, mode, parameters),
-                          std::back_inserter(storages));
-        const auto repeated = std::ranges::unique(storages, {}, &ItemStorage::Name);
-        storages.erase(repeated.begin(), repeated.end());
+        for (ItemStorage& storage : second_->Create(place, archive_name, mode, parameters))
+            if (std::ranges::find(storages, storage.Name, &ItemStorage::Name) == storages.end())
+                storages.push_back(std::move(storage));
         return storages;
     }
 

@@ -8,7 +8,8 @@ namespace VizOdiziv {
 // "SqliteRanked" and "Incremental".
 std::shared_ptr<StorageFactory> CreateStandardStorageFactory();
 
-// The storages of both, in this order. Of neighbours with the same name only the first is kept.
+// The storages of the first, and those of the second whose names are new: two of one kind would
+// write the same streams.
 std::shared_ptr<StorageFactory> CreateCompositeStorageFactory(
     std::shared_ptr<StorageFactory> first, std::shared_ptr<StorageFactory> second);
 

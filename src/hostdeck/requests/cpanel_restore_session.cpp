@@ -41,6 +41,10 @@ std::shared_ptr<VizOdiziv::ArchiveSession> CPanelRestoreSession::OpenArchive() c
     settings.Location = VizOdiziv::MakeArchiveLocation(
         access, Common::GetComponent<AccessManagement::CredentialsResolverManager>(
                     components_, AccessManagement::kProfilesId));
+    // The panel waits: where another agent has the backup and can't be reached, it hears so at
+    // once.
+    settings.Configuration.ErrorHandling.SilentMode = true;
+    settings.Configuration.ErrorHandling.ReattemptOnError = false;
 
     const auto resolver = VizOdiziv::CreateUriResolver(components_, settings.Location);
     if (!resolver->HasApplication(kCPanelApplicationId)) throw Error(Messages::NoCPanelData);
@@ -53,10 +57,10 @@ std::shared_ptr<VizOdiziv::ArchiveSession> CPanelRestoreSession::OpenArchive() c
     const auto contexts = VizOdiziv::CreateWorkersExecutionContextProvider(&components_);
     std::shared_ptr<VizOdiziv::GenericExecutionContext> context;
     contexts->Generate(context);
-    return VizOdiziv::CreateAaibArchiveSessionOpener(
-               contexts, *resolver, location_credentials_, parameters, components_,
-               VizOdiziv::CreateDefaultMessengerFactory(), context->GetCanceller(),
-               kCPanelApplicationId, VizOdiziv::CreateCPanelStorageFactory())
+    return VizOdiziv::CreateAaibArchiveSessionOpener(contexts, *resolver, location_credentials_,
+                                                     parameters, components_,
+                                                     context->GetCanceller(), kCPanelApplicationId,
+                                                     VizOdiziv::CreateCPanelStorageFactory())
         ->Open(VizOdiziv::MODE_READ);
 }
 

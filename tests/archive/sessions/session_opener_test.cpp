@@ -24,7 +24,7 @@ TEST(ArchiveSessionOpener, RefusesWhatItCannotOpen) {
     NoComponents components;
     const auto resolver = CreateUriResolver(components, {u"/b/a.qxfx", {}, {}, {}, {}});
     const auto create = [&] {
-        CreateAaibArchiveSessionOpener(nullptr, *resolver, {}, {}, components, nullptr, nullptr, "",
+        CreateAaibArchiveSessionOpener(nullptr, *resolver, {}, {}, components, nullptr, "",
                                        nullptr);
     };
     EXPECT_EQ(ThrownError(create).GetCode(), kCheckFailed) << "no data of applications";

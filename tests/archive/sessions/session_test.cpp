@@ -135,6 +135,7 @@ TEST_P(SessionTest, BringsFoldersBack) {
 
 TEST_P(SessionTest, KeepsBackupsWhoseFilesOthersShare) {
     MakeSmallSource();
+    parameters_ = MakeFolderParameters(1, u"secret");
     std::map<int64_t, fs::path> states;
     for (int64_t time = 1; time <= 10; ++time) {
         WriteSource("folder/" + std::to_string(random_() % 20), 100 * time);

@@ -57,11 +57,11 @@ TEST(StandardStorageFactory, KnowsWhatIsWhere) {
         0x15E0028u);
 }
 
-TEST(CompositeStorageFactory, LeavesOutNeighboursWithTheSameName) {
+TEST(CompositeStorageFactory, HasEachStorageOnce) {
     const struct {
         Names first, second, expected;
     } cases[] = {{{u"A", u"B"}, {u"B", u"C"}, {u"A", u"B", u"C"}},
-                 {{u"A", u"B"}, {u"A"}, {u"A", u"B", u"A"}},
+                 {{u"A", u"B"}, {u"A", u"B"}, {u"A", u"B"}},
                  {{}, {u"A"}, {u"A"}}};
     for (const auto& c : cases)
         EXPECT_EQ(

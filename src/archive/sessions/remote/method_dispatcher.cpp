@@ -22,10 +22,11 @@ constexpr uint32_t kSessionWorkers = 256;
 constexpr size_t kKeptReplies = kSessionWorkers;
 constexpr uint64_t kMostSessionless = 1024;  // that wait
 
-RecordBytes BuildReply(const Error& error, const RecordBytes& result = {}) {
+// Behind it comes the result, if there is no error.
+RecordBytes BuildReplyHead(const Error& error, size_t result_size = 0) {
     FlatSerializer to(kProtocolFormat, Serialization::Utf8Strings);
     to.Write(1, error);
-    if (!error) to.Write(2, result);
+    if (!error) to.WriteBlobHead(2, result_size);
     return to.TakeResult();
 }
 
@@ -56,18 +57,18 @@ void Run(const std::function<RecordBytes()>& call, Core::OperationalContext& con
         error = Common::ConvertAnyExceptionToError();
         Common::TraceErrorAtLevel1(error);
     }
-    reply.Complete(BuildReply(error, result));
+    reply.Complete(error, std::move(result));
 }
 
 }  // namespace
 
 // ---- Replies
 
-void Reply::Send(const Delivery& delivery, const RecordBytes& record) {
+void Reply::Send(const Delivery& delivery) const {
     const auto connection = delivery.Connection.lock();
     if (!connection)
         Common::TraceErrorAtLevel4(Error(Messages::ReplyClientGone, delivery.RequestId));
-    else if (!connection->SendReply(delivery.RequestId, record))
+    else if (!connection->SendReply(delivery.RequestId, head_, result_))
         Common::TraceErrorAtLevel4(Error(Messages::ReplyNotSent, delivery.RequestId));
 }
 
@@ -75,22 +76,23 @@ void Reply::Attach(const std::weak_ptr<Connection>& connection, uint64_t request
     const Delivery delivery{connection, request_id};
     {
         const std::lock_guard lock(mutex_);
-        if (!record_) return waiting_.push_back(delivery);
+        if (head_.empty()) return waiting_.push_back(delivery);
     }
-    Send(delivery, *record_);  // which stays as it is
+    Send(delivery);
 }
 
 bool Reply::IsComplete() {
     const std::lock_guard lock(mutex_);
-    return record_.has_value();
+    return !head_.empty();
 }
 
-void Reply::Complete(RecordBytes record) {
+void Reply::Complete(const Error& error, RecordBytes result) {
     std::unique_lock lock(mutex_);
-    record_ = std::move(record);
+    head_ = BuildReplyHead(error, result.size());
+    result_ = std::move(result);
     const auto deliveries = std::exchange(waiting_, {});
     lock.unlock();
-    for (const Delivery& delivery : deliveries) Send(delivery, *record_);
+    for (const Delivery& delivery : deliveries) Send(delivery);
 }
 
 std::pair<std::shared_ptr<Reply>, bool> ClientSession::FindOrAddReply(uint64_t handle) {
@@ -133,8 +135,8 @@ void MethodDispatcher::Process(const std::shared_ptr<Connection>& connection, ui
     } catch (...) {
         const Error reason = Common::ConvertAnyExceptionToError();
         Common::TraceErrorAtLevel1(reason);
-        connection->SendReply(request_id,
-                              BuildReply(Error(Messages::RequestNotProcessed).AddReason(reason)));
+        connection->SendReply(
+            request_id, BuildReplyHead(Error(Messages::RequestNotProcessed).AddReason(reason)));
     }
 }
 
@@ -182,7 +184,7 @@ void MethodDispatcher::Dispatch(const std::shared_ptr<Connection>& connection, u
         // Whoever repeats the call has to hear of it, too.
         const Error reason = Common::ConvertAnyExceptionToError();
         Common::TraceErrorAtLevel1(reason);
-        reply->Complete(BuildReply(Error(Messages::RequestNotProcessed).AddReason(reason)));
+        reply->Complete(Error(Messages::RequestNotProcessed).AddReason(reason));
     }
 }
 

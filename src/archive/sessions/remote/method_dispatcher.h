@@ -13,7 +13,7 @@ namespace VizOdiziv {
 class Reply {
 public:
     void Attach(const std::weak_ptr<Connectivity::Connection>& connection, uint64_t request_id);
-    void Complete(RecordBytes record);
+    void Complete(const Common::Error& error, RecordBytes result = {});
     bool IsComplete();
 
 private:
@@ -21,10 +21,10 @@ private:
         std::weak_ptr<Connectivity::Connection> Connection;
         uint64_t RequestId;
     };
-    static void Send(const Delivery& delivery, const RecordBytes& record);
+    void Send(const Delivery& delivery) const;
 
     std::mutex mutex_;
-    std::optional<RecordBytes> record_;  // once the call has ended
+    RecordBytes head_, result_;  // of the reply; they stay as they are once the call has ended
     std::vector<Delivery> waiting_;
 };
 

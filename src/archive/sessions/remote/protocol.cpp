@@ -8,17 +8,12 @@ using Serialization::FlatDeserializer;
 using Serialization::FlatSerializer;
 using Serialization::Utf8Strings;
 
-RecordBytes BuildCallPacket(uint64_t handle, const RecordBytes& body) {
-    FlatSerializer to(kProtocolFormat, Utf8Strings);
-    to.ReserveAdditional(body.size());
-    to.WriteUInt64(1, handle);
-    to.Write(2, body);
-    return to.TakeResult();
-}
-
-void SetCallHandle(RecordBytes& packet, uint64_t handle) {
-    constexpr size_t kPosition = 8;  // behind the header, the tag and the type
-    std::memcpy(&packet.at(kPosition), &handle, sizeof handle);
+bool SendCall(Connectivity::Connection& connection, uint64_t handle, const RecordBytes& body,
+              const std::shared_ptr<Connectivity::ReplyHandler>& handler) {
+    FlatSerializer head(kProtocolFormat, Utf8Strings);
+    head.WriteUInt64(1, handle);
+    head.WriteBlobHead(2, body.size());
+    return connection.SendRequest(head.TakeResult(), handler, 0, body);
 }
 
 std::span<const uint8_t> ReadReply(const RecordBytes& reply) {

@@ -74,9 +74,9 @@ RecordBytes SerializeRequest(const MethodIdentity& method, const Arguments&... a
     return to.TakeResult();
 }
 
-// A call, whose handle may come later.
-RecordBytes BuildCallPacket(uint64_t handle, const RecordBytes& body);
-void SetCallHandle(RecordBytes& packet, uint64_t handle);
+// Sends a call, whose body SerializeRequest has made.
+bool SendCall(Connectivity::Connection& connection, uint64_t handle, const RecordBytes& body,
+              const std::shared_ptr<Connectivity::ReplyHandler>& handler = {});
 
 // The result, which lies in the reply. Throws the error that the reply tells.
 std::span<const uint8_t> ReadReply(const RecordBytes& reply);

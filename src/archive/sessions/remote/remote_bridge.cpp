@@ -205,7 +205,7 @@ public:
 private:
     template <class... Arguments>
     static RecordBytes MakeRequest(SessionMethod method, const Arguments&... arguments) {
-        return BuildCallPacket(0, SerializeRequest({ArchiveBridge, method}, arguments...));
+        return SerializeRequest({ArchiveBridge, method}, arguments...);
     }
     template <class... Arguments>
     void Execute(SessionMethod method, const Arguments&... arguments) {

@@ -51,13 +51,13 @@ class LimitedSender {
 public:
     explicit LimitedSender(int64_t limit) { limiter_->SetSpeedLimit(limit); }
 
-    bool Send(Connection& connection, const RecordBytes& packet,
+    bool Send(Connection& connection, uint64_t handle, const RecordBytes& call,
               const std::shared_ptr<Connectivity::ReplyHandler>& handler) {
         const std::lock_guard turn(turn_);
         limiter_->Throttle();
         limiter_->BeginTransfer();
-        const bool is_sent = connection.SendRequest(packet, handler, 0);
-        if (is_sent) limiter_->EndTransfer(packet.size());
+        const bool is_sent = SendCall(connection, handle, call, handler);
+        if (is_sent) limiter_->EndTransfer(call.size());
         return is_sent;
     }
 
@@ -95,11 +95,11 @@ public:
 
     // Waits for the reply; after a cancel, or if it is limited from the start, no longer than the
     // timeout. Nothing once the link is broken.
-    std::optional<RecordBytes> Call(const RecordBytes& packet, std::chrono::milliseconds timeout,
-                                    bool is_limited) {
+    std::optional<RecordBytes> Call(uint64_t handle, const RecordBytes& body,
+                                    std::chrono::milliseconds timeout, bool is_limited) {
         const auto start = Clock::now();
         const auto call = std::make_shared<PendingCall>(waits_);
-        if (!sender_.Send(*connection_, packet, call)) {
+        if (!sender_.Send(*connection_, handle, body, call)) {
             Break(Error(Messages::RequestNotSent));
             return {};
         }
@@ -120,7 +120,7 @@ public:
         return std::move(call->Reply);
     }
 
-    void Send(const RecordBytes& packet) { connection_->SendRequest(packet, {}, 0); }
+    void Send(uint64_t handle, const RecordBytes& call) { SendCall(*connection_, handle, call); }
 
     void Break(const Error& reason) {
         {
@@ -210,12 +210,12 @@ public:
         cancel_workflow_.Stop();
     }
 
-    RecordBytes Execute(RecordBytes packet) override {
-        SetCallHandle(packet, ++last_handle_);
+    RecordBytes Execute(const RecordBytes& call) override {
+        const uint64_t handle = ++last_handle_;
         for (Attempts attempts = StartAttempts();;) {
             Error reason;
             if (const auto link = GetLink()) {
-                if (auto reply = link->Call(packet, settings_.ConnectionTimeout, false))
+                if (auto reply = link->Call(handle, call, settings_.ConnectionTimeout, false))
                     return std::move(*reply);
                 reason = link->GetReason();
                 Common::TraceErrorAtLevel4(reason);
@@ -224,17 +224,16 @@ public:
         }
     }
 
-    void Cancel(RecordBytes packet) override {
+    void Cancel(RecordBytes call) override {
         waits_->OnCancel();
-        if (packet.empty()) return;
-        SetCallHandle(packet, ++last_handle_);
-        const auto send = [this, packet = std::move(packet)] {
+        if (call.empty()) return;
+        const auto send = [this, handle = ++last_handle_, call = std::move(call)] {
             const auto link = GetLink();
             if (!link) return;
             // An agent that takes nothing any more holds whoever sends: a call that can't look at
             // its time.
             if (sender_.WaitForTurn(settings_.ConnectionTimeout))
-                link->Send(packet);
+                link->Send(handle, call);
             else
                 link->Break(Error(Messages::ConnectionClosed));
         };
@@ -315,9 +314,8 @@ private:
     }
 
     void OpenClientSession(Link& link) {
-        const auto reply = link.Call(
-            BuildCallPacket(kOpeningHandle, SerializeRequest(kOpenClientSession, session_)),
-            settings_.ConnectionTimeout, true);
+        const auto reply = link.Call(kOpeningHandle, SerializeRequest(kOpenClientSession, session_),
+                                     settings_.ConnectionTimeout, true);
         if (!reply) throw link.GetReason();
         Common::Guid session = session_;
         DecodeReply(*reply, Out(session));
@@ -371,7 +369,7 @@ private:
             answer = 1;
             response.clear();
         }
-        Execute(BuildCallPacket(0, SerializeRequest(kAnswerEvent, id, answer, response)));
+        Execute(SerializeRequest(kAnswerEvent, id, answer, response));
     }
 
     const AgentConnector connect_;

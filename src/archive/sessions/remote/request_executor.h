@@ -26,13 +26,13 @@ struct ExecutorSettings {
 // Any thread may call it.
 class RemoteRequestExecutor {
 public:
-    // Takes a call's packet, and gives the reply. Throws when there is none.
-    virtual RecordBytes Execute(RecordBytes packet) = 0;
+    // Takes what SerializeRequest makes, and gives the reply. Throws when there is none.
+    virtual RecordBytes Execute(const RecordBytes& call) = 0;
 
     // Ends what waits to connect, and soon the calls that aren't answered, with "Canceled.". Later
-    // calls have one try to connect. The packet goes out if there is a connection; nobody waits
+    // calls have one try to connect. The call goes out if there is a connection; nobody waits
     // for its answer. An empty one doesn't.
-    virtual void Cancel(RecordBytes packet) = 0;
+    virtual void Cancel(RecordBytes call) = 0;
 
     virtual ~RemoteRequestExecutor() = default;
 };

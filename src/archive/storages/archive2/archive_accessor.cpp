@@ -5,6 +5,7 @@
 #include "archive/format/messages.h"
 #include "archive/format/operation.h"
 #include "archive/format/units/unit.h"
+#include "archive/items/messages.h"
 #include "archive/places/messages.h"
 #include "archive/places/password_errors.h"
 #include "archive/places/raw_stream_place.h"
@@ -94,16 +95,20 @@ std::shared_ptr<Stream> ArchiveAccessor::OpenMetadata() {
             Crypto::RecoverObjectKey(*metadata, encryption_.protectors.front().password);
         if (IsIncorrectPasswordError(error)) throw Error(Messages::PasswordRequired);
         Common::ThrowIfError(error);
+    } else if (IsAppendMode(mode_) && !encryption_.protectors.empty()) {
+        // A protected backup would lie there in plain.
+        throw Error(Messages::OperationNotSupported);
     }
     CheckSchema(*metadata);
     return metadata;
 }
 
-std::shared_ptr<Stream> ArchiveAccessor::CreateMetadata(const String& name) {
+std::shared_ptr<Stream> ArchiveAccessor::CreateMetadata(
+    const String& name, const Crypto::EncryptionParameters& encryption) {
     auto file = std::make_unique<RioFileDelegate>(place_->OpenForWrite(name, kMetadataFlags));
     Common::CheckedFlush(*file);  // it is there before the data: else it would pass for lost
     auto metadata = ArchiveApi::OpenReadWriteStream(std::move(file));
-    Common::ThrowIfError(metadata->CreateEncryption(encryption_));
+    Common::ThrowIfError(metadata->CreateEncryption(encryption));
     return metadata;
 }
 
@@ -118,12 +123,10 @@ std::shared_ptr<Stream> ArchiveAccessor::OpenData(bool is_new) {
 // ---- The archive
 
 bool ArchiveAccessor::HasBackup() {
-    const bool has_metadata = place_->DoesExist(metadata_name_);
-    if (has_metadata && HoldsBackup(*place_->OpenForRead(metadata_name_, kMetadataFlags)))
-        return true;
-    // The next backup replaces what is left of a first one. But where the metadata is lost, the
-    // data may be that of many.
-    if (has_metadata && !IsReadMode(mode_)) return false;
+    // Where it holds none, a first backup goes on or has broken off, and the next begins anew.
+    if (place_->DoesExist(metadata_name_))
+        return HoldsBackup(*place_->OpenForRead(metadata_name_, kMetadataFlags));
+    // Without it, the data may be that of many backups.
     const String other_data_name = data_name_.substr(0, data_name_.size() - 3) + u"QXF";
     if (place_->DoesExist(data_name_) || place_->DoesExist(other_data_name))
         throw Error(Messages::ArchiveMetadataNotFound).AddReason(Error(Messages::FileNotFound));
@@ -136,7 +139,7 @@ std::shared_ptr<ArchiveApi::Archive> ArchiveAccessor::GetArchive(bool creates) {
     const bool is_new = !HasBackup();
     if (is_new && !creates) return nullptr;
 
-    const auto metadata = is_new ? CreateMetadata(metadata_name_) : OpenMetadata();
+    const auto metadata = is_new ? CreateMetadata(metadata_name_, encryption_) : OpenMetadata();
     const auto data = OpenData(is_new);
     std::shared_ptr<ArchiveApi::Archive> archive;
     if (IsReadMode(mode_))
@@ -188,11 +191,16 @@ void ArchiveAccessor::ReplaceMetadata(uint32_t operation_value) {
     remove();
     try {
         {
+            const auto metadata = OpenMetadata();
+            const auto consolidated = CreateMetadata(
+                consolidated_name_,
+                metadata->IsEncrypted() ? encryption_ : Crypto::EncryptionParameters());
             const auto operation = ArchiveApi::CreateConsolidateOperation(
-                OpenMetadata(), OpenData(false), CreateMetadata(consolidated_name_),
-                operation_value);
+                metadata, OpenData(false), consolidated, operation_value);
             operation->SetEventHandler(ArchiveApi::NoneEventHandler);
             Common::ThrowIfError(operation->Execute());
+            // Damage that did no harm so far could make all backups unreadable.
+            CheckSchema(*consolidated);
         }  // which closes the streams
         place_->Rename(consolidated_name_, metadata_name_);
     } catch (...) {

@@ -46,7 +46,8 @@ private:
     std::shared_ptr<ArchiveApi::Stream> OpenExistingStream(const Common::String& name,
                                                            uint32_t flags);
     std::shared_ptr<ArchiveApi::Stream> OpenMetadata();
-    std::shared_ptr<ArchiveApi::Stream> CreateMetadata(const Common::String& name);
+    std::shared_ptr<ArchiveApi::Stream> CreateMetadata(
+        const Common::String& name, const Crypto::EncryptionParameters& encryption);
     std::shared_ptr<ArchiveApi::Stream> OpenData(bool is_new);
     bool HasBackup();
     void ReplaceMetadata(uint32_t operation_value);

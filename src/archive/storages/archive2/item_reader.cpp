@@ -171,12 +171,21 @@ private:
 // over the folder with the reference may still have the item.
 std::shared_ptr<ItemReader> Resolve(const LinkResolver& links, const ItemRecord& reference,
                                     int64_t backup_time) {
+    // It may lead to others. In a circle, a second attempt for each of them would have no end.
+    constexpr int kMostRetriedLevels = 3;
+    thread_local int level = 0;
+    struct LevelScope {
+        LevelScope() { ++level; }
+        ~LevelScope() { --level; }
+    } const scope;
+
     ItemUid target = reference.Uid;
     target.FullPath = *reference.ReferencePath;
     try {
         return links.Resolve(target, backup_time);
     } catch (const Error& error) {
-        if (target.BackupTime == backup_time || !error.FindByCode(Messages::ItemNotResolved.code))
+        if (target.BackupTime == backup_time || level > kMostRetriedLevels ||
+            !error.FindByCode(Messages::ItemNotResolved.code))
             throw;
     }
     target.BackupTime = backup_time;
@@ -317,9 +326,10 @@ void ReadPropertyNameEncodings(ArchiveApi::Item& backup, PropertyNameEncoder& en
 // but for what failed ones after it have added. Their times may be wrong, but not their ids.
 uint32_t ReadBackups(const ArchivePointer& archive) {
     std::vector<uint64_t> ids;
-    Common::TraceExceptionOf([&] {
-        for (const auto backups = archive->Root->EnumSubitems(); backups->Next();)
-            ids.push_back(backups->GetItemId());
+    // This opens the archive. Numbers of names that it has must not be given to others.
+    const auto backups = archive->Root->EnumSubitems();
+    Common::TraceExceptionOf([&] {  // damage is told at the end, behind all that can be read
+        while (backups->Next()) ids.push_back(backups->GetItemId());
     });
     std::ranges::sort(ids, std::greater());
     std::optional<uint32_t> archive_version;
@@ -350,9 +360,19 @@ std::shared_ptr<ItemReader> OpenArchive2RootItemReader(
 void InvalidateBackups(ArchiveApi::Item& root, const BackupTimes& times,
                        const ArchiveMutex& mutex) {
     const std::lock_guard lock(*mutex);
-    ChildWalk backups(root.EnumSubitems(), true);
-    while (const auto backup = backups.ReadNext())
-        if (times.contains(backup->Record.Uid.BackupTime)) backup->Item->InvalidateItem();
+    BackupTimes missing = times;
+    Error damage;
+    ChildWalk backups(root.EnumSubitems(), false);
+    while (const auto backup = backups.ReadNext()) {
+        const int64_t time = backup->Record.Uid.BackupTime;
+        if (backup->Damage) {
+            damage = backup->Damage;
+        } else if (times.contains(time)) {
+            backup->Item->InvalidateItem();
+            missing.erase(time);
+        }
+    }
+    if (!missing.empty()) Common::ThrowIfError(damage);  // it may hide one of them
 }
 
 std::shared_ptr<ArchiveApi::Item> TryGetArchive2Item(const std::shared_ptr<ItemReader>& reader) {

@@ -18,12 +18,50 @@ using Core::NamedTexts;
 
 constexpr MethodIdentity kEvent{ClientServices, 1};
 
+// A connection whose other end only keeps the message.
+class MessageKeeper final : public Connectivity::Connection {
+public:
+    void SetConnectionStatusHandler(Connectivity::ConnectionStatusHandler*) override {}
+    void SetConnectionRequestHandler(Connectivity::ConnectionRequestHandler*) override {}
+    void Start() override {}
+    void Close() override {}
+    bool IsConnected() const override { return true; }
+    bool SendRequest(Connectivity::Packet request, std::weak_ptr<Connectivity::ReplyHandler>,
+                     uint64_t, Connectivity::Packet end) override {
+        return Keep(request, end);
+    }
+    bool CancelRequest(uint64_t) override { return false; }
+    bool SendReply(uint64_t id, Connectivity::Packet reply, Connectivity::Packet end) override {
+        EXPECT_EQ(id, 7);
+        return Keep(reply, end);
+    }
+    Connectivity::ConnectionInfo GetConnectionInfo() const override { return {}; }
+    std::shared_ptr<Core::UserInfo> GetUserInfo() const override { return nullptr; }
+    int64_t GetCreationValue() const override { return 0; }
+
+    std::promise<RecordBytes> Message;
+
+private:
+    bool Keep(Connectivity::Packet begin, Connectivity::Packet end) {
+        RecordBytes message(begin.begin(), begin.end());
+        message.insert(message.end(), end.begin(), end.end());
+        Message.set_value(std::move(message));
+        return true;
+    }
+};
+
+RecordBytes MakeCallPacket(const RecordBytes& body) {
+    MessageKeeper connection;
+    EXPECT_TRUE(SendCall(connection, 1, body));
+    return connection.Message.get_future().get();
+}
+
 TEST(RemoteProtocol, WritesCalls) {
     const RecordBytes body = SerializeRequest({ArchiveBridge, 3}, uint64_t{5});
     const std::string cancel =
         "A5 76 FE A8 03 11 01 82 44 01 00 00 02 82 03 00 00 00 01 83 05 00 00 00 00 00 00 00";
     EXPECT_EQ(Hex(body), cancel);
-    EXPECT_EQ(Hex(BuildCallPacket(1, body)),
+    EXPECT_EQ(Hex(MakeCallPacket(body)),
               "A5 76 FE A8 03 01 01 83 01 00 00 00 00 00 00 00 02 A7 1C " + cancel);
 
     uint64_t session = 0;
@@ -32,31 +70,6 @@ TEST(RemoteProtocol, WritesCalls) {
               " 00 81 01 01 A7 10 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00"
               " 02 83 00 00 00 00 00 00 00 00");
 }
-
-// A connection whose other end only keeps the last reply.
-class ReplyKeeper final : public Connectivity::Connection {
-public:
-    void SetConnectionStatusHandler(Connectivity::ConnectionStatusHandler*) override {}
-    void SetConnectionRequestHandler(Connectivity::ConnectionRequestHandler*) override {}
-    void Start() override {}
-    void Close() override {}
-    bool IsConnected() const override { return true; }
-    bool SendRequest(Connectivity::Packet, std::weak_ptr<Connectivity::ReplyHandler>,
-                     uint64_t) override {
-        return false;
-    }
-    bool CancelRequest(uint64_t) override { return false; }
-    bool SendReply(uint64_t id, Connectivity::Packet reply) override {
-        EXPECT_EQ(id, 7);
-        Reply.set_value({reply.begin(), reply.end()});
-        return true;
-    }
-    Connectivity::ConnectionInfo GetConnectionInfo() const override { return {}; }
-    std::shared_ptr<Core::UserInfo> GetUserInfo() const override { return nullptr; }
-    int64_t GetCreationValue() const override { return 0; }
-
-    std::promise<RecordBytes> Reply;
-};
 
 TEST(RemoteProtocol, AnswersCalls) {
     MethodDispatcher dispatcher({MakeMethod(kEvent, true,
@@ -67,11 +80,11 @@ TEST(RemoteProtocol, AnswersCalls) {
                                             [](uint64_t id, uint32_t& result) { result = id + 1; }),
                                  MakeMethod({ClientServices, 3}, false, [] {})});
     const auto answer = [&](const RecordBytes& packet) {
-        const auto connection = std::make_shared<ReplyKeeper>();
+        const auto connection = std::make_shared<MessageKeeper>();
         dispatcher.Process(connection, 7, packet);
-        return connection->Reply.get_future().get();
+        return connection->Message.get_future().get();
     };
-    const auto call = [&](const RecordBytes& body) { return answer(BuildCallPacket(1, body)); };
+    const auto call = [&](const RecordBytes& body) { return answer(MakeCallPacket(body)); };
 
     // Without an error, then the result: what the method has changed.
     const std::string begin = "A5 76 FE A8 03 01";
@@ -96,10 +109,10 @@ TEST(RemoteProtocol, AnswersCalls) {
     RecordBytes newer = SerializeRequest(kEvent, uint64_t{0}, uint64_t{0}, NamedTexts());
     newer[5] = 2;  // the version of its content
     const std::pair<RecordBytes, uint32_t> refused[] = {
-        {BuildCallPacket(1, newer), Messages::MethodVersionNotSupported.code},
-        {BuildCallPacket(1, SerializeRequest({ArchiveBridge, 3}, uint64_t{5})), 0x15D001F},
-        {BuildCallPacket(1, SerializeRequest({ClientServices, 3})), 0x15D0016},
-        {BuildCallPacket(1, SerializeRequest(kEvent, uint64_t{0}, uint64_t{0})), 0},
+        {MakeCallPacket(newer), Messages::MethodVersionNotSupported.code},
+        {MakeCallPacket(SerializeRequest({ArchiveBridge, 3}, uint64_t{5})), 0x15D001F},
+        {MakeCallPacket(SerializeRequest({ClientServices, 3})), 0x15D0016},
+        {MakeCallPacket(SerializeRequest(kEvent, uint64_t{0}, uint64_t{0})), 0},
         {{1, 2, 3}, 0},
     };
     for (const auto& [packet, reason] : refused) {

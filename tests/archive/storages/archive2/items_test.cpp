@@ -316,6 +316,22 @@ TEST_F(Archive2Items, ReferencesLeadIntoOtherStoragesAndTheirOwnBackup) {
     EXPECT_EQ(refer(u""), 0x15D0517);
 }
 
+TEST_F(Archive2Items, ReferencesMayNotLeadRoundInACircle) {
+    {
+        ArchiveApi::AppendArchiveImpl archive(
+            ArchiveApi::OpenArchiveFile(folder_.Path() / "metadata"),
+            ArchiveApi::OpenArchiveFile(folder_.Path() / "data"), 0);
+        for (const int64_t time : {100, 200}) {
+            const auto backup = archive.CreateSubitem();
+            WriteItemRecord(*backup, {SessionUid(time)});
+            WriteItemRecord(*backup->CreateSubitem(), {{u"a", 0, 300 - time}, 0, u"Session/a"});
+        }
+        archive.Save();
+    }
+    const OpenArchive archive(folder_.Path());
+    EXPECT_EQ(ThrownError([&] { archive.Find(u"Session/a", 100); }).GetCode(), 0x165000C);
+}
+
 // ---- Backups
 
 TEST_F(Archive2Items, NamesOfPropertiesOutlastAClockThatWasWrong) {
@@ -327,6 +343,32 @@ TEST_F(Archive2Items, NamesOfPropertiesOutlastAClockThatWasWrong) {
     Backup(make_backup(300, "c"));
     EXPECT_EQ(Describe(), DescribeBackups(std::vector{make_backup(1000, "a"), make_backup(200, "b"),
                                                       make_backup(300, "c")}));
+}
+
+// Else new names of properties would get numbers that others have, and a backup that is still there
+// would count as deleted.
+TEST(Archive2Root, DoesNotPassForEmptyWhenItCantBeRead) {
+    struct DamagedList final : ArchiveApi::ItemEnumerator {
+        bool Next() override { throw Common::Error(1, u"damaged"); }
+        std::shared_ptr<ArchiveApi::Item> GetItem() override { return nullptr; }
+    };
+    struct Root final : ArchiveApi::Item {
+        uint64_t GetId() override { return 0; }
+        std::shared_ptr<ArchiveApi::ItemEnumerator> EnumSubitems() override {
+            if (!IsOpen) throw Common::Error(2, u"not opened");
+            return std::make_shared<DamagedList>();
+        }
+        bool IsOpen = false;
+    };
+    const auto root = std::make_shared<Root>();
+    const auto resolver = std::make_shared<LinkResolver>(std::make_shared<ItemByUidFinder>());
+    const auto mutex = std::make_shared<std::recursive_mutex>();
+    uint32_t version = 0;
+    const auto open = [&] { OpenArchive2RootItemReader(root, resolver, mutex, version); };
+    EXPECT_EQ(ThrownError(open).GetCode(), 2);
+    root->IsOpen = true;
+    EXPECT_FALSE(ThrownError(open));
+    EXPECT_EQ(ThrownError([&] { InvalidateBackups(*root, {100}, mutex); }).GetCode(), 1);
 }
 
 TEST_F(Archive2Items, ABackupThatFailedMayBeTriedAgain) {

@@ -5,6 +5,7 @@
 
 #include "archive/format/append_archive.h"
 #include "archive/format/messages.h"
+#include "archive/items/messages.h"
 #include "archive/places/guarded_place.h"
 #include "archive/places/locations/location_stream_accessor.h"
 #include "archive/places/messages.h"
@@ -90,6 +91,9 @@ TEST_F(Archive2Storage, KeepsBackupsThatCanBeDeletedOneByOne) {
     EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 3, 5}));
     EXPECT_EQ(memory_->GetNames(), (std::vector<String>{kData, kMetadata}));
 
+    ASSERT_FALSE(Delete({1, 3, 5}));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{}));
+
     DeleteArchive();
 }
 
@@ -103,6 +107,15 @@ TEST_F(Archive2Storage, HidesMetadataBehindThePassword) {
         EXPECT_EQ(ThrownError([&] { Describe(); }).GetCode(), Messages::PasswordRequired.code);
         EXPECT_EQ(Backup(3).GetCode(), Messages::PasswordRequired.code);
     }
+}
+
+TEST_F(Archive2Storage, StaysPlainWhereItBegan) {
+    for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time));
+    parameters_ = WithPassword(u"secret");
+    EXPECT_EQ(Backup(3).GetCode(), Messages::OperationNotSupported.code);
+    ASSERT_FALSE(Delete({1}));
+    parameters_ = {};
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2}));
 }
 
 TEST_F(Archive2Storage, TellsWhatIsMissing) {
@@ -161,6 +174,7 @@ TEST_F(Archive2Storage, BeginsAnewWhenTheFirstBackupBrokeOff) {
             const Error error = Backup(1);
             was_reached = memory_->Restart();
             memory_->CutPower(point);
+            ASSERT_EQ(Describe(), DescribeBackups(error ? BackupTimes{} : BackupTimes{1}));
             ASSERT_FALSE(Backup(2));
             ASSERT_EQ(Describe(), DescribeBackups(error ? BackupTimes{2} : BackupTimes{1, 2}));
             parameters_ = {};
