@@ -1,5 +1,5 @@
-// An archive session on another agent, whose bridge there does nothing but keep data in memory,
-// against a plain loopback socket that moves as many bytes, and against a session of this process.
+// Archive sessions on another agent: one whose bridge there does nothing, against a plain loopback
+// socket that moves as many bytes; and one that lists an archive, against the same in this process.
 
 #include <thread>
 
@@ -10,6 +10,8 @@
 #include "side_by_side.h"
 #include "support/archive_agent.h"
 #include "support/recording_bridge.h"
+#include "support/remote_folder_session.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
@@ -32,23 +34,24 @@ public:
     void PostBatch(const std::shared_ptr<WriteOperationsBatch>&) override {}
 };
 
-std::shared_ptr<MemoryBridge> MakeMemory() {
-    TreeItem root;
+void WriteItems(ArchiveSession& session) {
+    const auto root = session.CreateItemWriter(u"SqliteRanked", nullptr);
+    const auto backup = root->CreateChild(0, {u"Session", 1, 100});
     for (uint32_t i = 0; i < kItems; ++i)
-        root.Children.push_back(
-            {.Uid = {u"item " + Common::ToUtf16String(i), 1, 100},
-             .Properties = {{0, {{"Size", uint64_t{i}}, {"Name", Common::String(u"some text")}}}}});
-    return std::make_shared<MemoryBridge>(std::make_shared<ItemTree>(std::move(root)));
+        backup->AddChild({0,
+                          {u"item " + Common::ToUtf16String(i), 1, 100},
+                          {{0, {{"Size", uint64_t{i}}, {"Name", Common::String(u"some text")}}}}});
+    backup->Close();
+    root->Close();
+    session.Close();
 }
 
-void ReadItems(const std::shared_ptr<ArchiveSessionBridge>& bridge) {
-    ArchiveOpenParameters parameters;
-    parameters.SessionOptions = {{"RestoreItemsFrameSize", uint64_t{1000}}};
-    const auto session = CreateSimpleArchiveSession(bridge, u"site", MODE_READ, parameters,
-                                                    CreateStandardCanceller());
-    const auto items =
-        session->SelectItems({{{.What = {.Traversal = TraversalKind::Children}, .Where = {}}}});
-    for (; items->IsValid(); items->MoveNext()) Bench::Use(items->GetUid().BackupTime);
+void ReadItems(ArchiveSession& session) {  // in frames of 1,000
+    const auto items = session.SelectItems(
+        {{{.What = {.Path = u"Session", .Traversal = TraversalKind::Children}, .Where = {}}}});
+    uint32_t count = 0;
+    for (; items->IsValid(); items->MoveNext()) ++count;
+    if (count != kItems) std::abort();
 }
 
 // The same calls as plain bytes: some there, then some back.
@@ -73,7 +76,7 @@ void Exchange(size_t there, size_t back, size_t count) {
 }  // namespace
 
 int main() {
-    const auto memory = MakeMemory();
+    const auto memory = std::make_shared<MemoryBridge>();
     ArchiveAgent agent([&] { return memory; });
     const std::shared_ptr<Canceller> canceller = CreateStandardCanceller();
     const auto connect = [&] {
@@ -123,8 +126,13 @@ int main() {
             },
             [&] { return Time([] { Exchange(1, kBlock, kBlocks); }); });
 
-    Bench::PrintHead("100,000 items", "this process");
+    const TemporaryFolder folder;
+    const auto parameters = MakeFolderParameters();
+    WriteItems(*OpenFolderSession(folder.Path(), MODE_APPEND, parameters, canceller));
+    const auto local = OpenFolderSession(folder.Path(), MODE_READ, parameters, canceller);
+    const auto remote = OpenRemoteFolderSession(folder.Path(), MODE_READ, parameters, canceller);
+    Bench::PrintHead("an archive in a folder", "this process");
     Compare(
-        "in frames of 1,000", [&] { return Time([&] { ReadItems(connect()); }); },
-        [&] { return Time([&] { ReadItems(memory); }); });
+        "100,000 items", [&] { return Time([&] { ReadItems(*remote); }); },
+        [&] { return Time([&] { ReadItems(*local); }); });
 }
