@@ -242,8 +242,8 @@ TEST(Session, EndsWhenThePeerBreaksARule) {
         {"unknown type", 8, 4, kOne},
         {"open with id 0", 2, 4, std::string(4, '\0')},
         {"small body too long", 2, 257, std::string(257, 'x')},
-        {"small body too short", 5, 3, "xxx"},
-        {"data without id", 6, 3, "xxx"},
+        {"small body too short", 5, 3, "abc"},
+        {"data without id", 6, 3, "abc"},
         {"accepts what was never opened", 3, 8, kSeven + kSeven},
         {"close with more", 5, 8, kOne + kOne},
     };

@@ -6,7 +6,6 @@
 #include <system_error>
 
 #include "archive/places/archive_lock.h"
-#include "archive/places/locations/archive_names.h"
 #include "core/file/posix_descriptor.h"
 
 namespace VizOdiziv {
@@ -19,10 +18,6 @@ public:
     std::unique_ptr<ArchiveLock> CreateLock(const Common::String& archive_name) override {
         return std::make_unique<FileLock>(folder_ /
                                           (Common::Utf8FromUtf16(archive_name) + ".lock"));
-    }
-    std::unique_ptr<ArchiveLock> CreateLock(
-        const std::shared_ptr<Backup::Impl::ArchiveData>& archive_data) override {
-        return CreateLock(GetArchiveNameOfArchiveData(*archive_data));
     }
 
 private:

@@ -16,10 +16,6 @@ public:
     std::unique_ptr<ArchiveLock> CreateLock(const Common::String&) override {
         return std::make_unique<ArchiveNullLock>();
     }
-    std::unique_ptr<ArchiveLock> CreateLock(
-        const std::shared_ptr<Backup::Impl::ArchiveData>&) override {
-        return std::make_unique<ArchiveNullLock>();
-    }
 };
 
 class ArchiveSpinLock final : public ArchiveLock {

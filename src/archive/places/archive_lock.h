@@ -3,10 +3,6 @@
 #include "core/text/utf16.h"
 #include "tasks/canceller.h"
 
-namespace Backup::Impl {
-class ArchiveData;
-}
-
 namespace VizOdiziv {
 
 enum ArchiveLockKind : uint32_t {
@@ -30,8 +26,6 @@ public:
 class AppArchiveLockFactory {
 public:
     virtual std::unique_ptr<ArchiveLock> CreateLock(const Common::String& archive_name) = 0;
-    virtual std::unique_ptr<ArchiveLock> CreateLock(
-        const std::shared_ptr<Backup::Impl::ArchiveData>& archive_data) = 0;
     virtual ~AppArchiveLockFactory() = default;
 };
 

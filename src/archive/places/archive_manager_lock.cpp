@@ -1,7 +1,6 @@
 #include "archive/places/archive_manager_lock.h"
 
 #include "agent/archive_manager.h"
-#include "archive/places/locations/archive_names.h"
 #include "archive/places/messages.h"
 #include "core/common/component_registry.h"
 #include "core/common/exception.h"
@@ -104,10 +103,6 @@ public:
             place_uri_, resolver_->ResolveName(archive_name), credentials_, archive));
         return std::make_unique<ArchiveManagerLock>(synchronization_, archive.Uri, credentials_,
                                                     flag_);
-    }
-    std::unique_ptr<ArchiveLock> CreateLock(
-        const std::shared_ptr<Backup::Impl::ArchiveData>& archive_data) override {
-        return CreateLock(GetArchiveNameOfArchiveData(*archive_data));
     }
 
 private:

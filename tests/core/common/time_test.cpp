@@ -15,7 +15,7 @@ TEST(Time, GivesTheOffsetToUtc) {
     const struct {
         const char* zone;
         int64_t offset;
-    } cases[] = {{"XXX5", 18000000}, {"XXX-2", -7200000}, {"UTC0", 0}};
+    } cases[] = {{"ABC5", 18000000}, {"ABC-2", -7200000}, {"UTC0", 0}};
     for (const auto& c : cases) {
         setenv("TZ", c.zone, 1);
         tzset();
