@@ -13,6 +13,8 @@ namespace {
 using Common::Error;
 using Common::String;
 
+constexpr const char16_t* kValueVariables[] = {u"[Resource Name]", u"[Resource Type]",
+                                               u"[Backup Type]"};
 constexpr struct {
     const char16_t* name;
     const char* format;
@@ -20,6 +22,12 @@ constexpr struct {
     {u"[Day]", "%d"},   {u"[Weekday]", "%A"},   {u"[Weekday Num]", "%w"}, {u"[Week]", "%W"},
     {u"[Month]", "%B"}, {u"[Month Num]", "%m"}, {u"[Year]", "%Y"},        {u"[Date]", "%Y-%m-%d"},
 };
+
+bool IsVariable(const String& token) {
+    return std::ranges::count(kValueVariables, token) != 0 ||
+           std::ranges::any_of(kDateVariables,
+                               [&](const auto& variable) { return variable.name == token; });
+}
 
 bool IsDateToken(const String& token) {
     return token.find(u'%') != token.npos &&
@@ -50,22 +58,29 @@ String NextToken(const String& pattern, size_t& position) {
 
 }  // namespace
 
+void CheckPatternSyntax(const String& pattern, std::vector<String>* date_tokens) {
+    size_t position = 0;
+    for (String token; !(token = NextToken(pattern, position)).empty();) {
+        if (IsVariable(token)) continue;
+        if (!IsDateToken(token)) throw Error(Messages::UnknownTapeSetVariable, token);
+        if (date_tokens) date_tokens->push_back(token);
+    }
+}
+
 String FormatTapeSetName(const String& pattern, const TapeSetNameValues& values) {
+    std::vector<String> date_tokens;
+    CheckPatternSyntax(pattern, &date_tokens);
+
     const std::time_t now = std::time(nullptr);
     std::tm local = {};
     localtime_r(&now, &local);
 
     Core::TokenReplacer replacer;
-    replacer.Add(u"[Resource Name]", values.ResourceName);
-    replacer.Add(u"[Resource Type]", values.ResourceType);
-    replacer.Add(u"[Backup Type]", values.BackupType);
+    replacer.Add(kValueVariables[0], values.ResourceName);
+    replacer.Add(kValueVariables[1], values.ResourceType);
+    replacer.Add(kValueVariables[2], values.BackupType);
     for (const auto& [name, format] : kDateVariables) replacer.Add(name, FormatTime(local, format));
-
-    const auto variables = replacer.GetTokens().tokens;
-    size_t position = 0;
-    for (String token; !(token = NextToken(pattern, position)).empty();) {
-        if (variables.contains(token)) continue;
-        if (!IsDateToken(token)) throw Error(Messages::UnknownTapeSetVariable, token);
+    for (const String& token : date_tokens) {
         const std::string format = Common::Utf8FromUtf16(token);
         replacer.Add(token, FormatTime(local, format.substr(1, format.size() - 2)));
     }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "core/text/utf16.h"
 
 namespace Backup::Utils {
@@ -10,9 +12,15 @@ struct TapeSetNameValues {
     Common::String BackupType;
 };
 
-// Names a tape set by the user's pattern, such as "[Resource Name] [Date] [%H-%M]": variables, and
-// formats of strftime for the local time. There is no escape for a bracket. Throws
-// NoClosingBracket, NoOpeningBracket and UnknownTapeSetVariable.
+// Patterns of users, such as "[Resource Name] [Date] [%H-%M]", consist of texts, variables, and
+// formats of strftime for the local time, the date tokens. There is no escape for a bracket.
+
+// Throws NoClosingBracket, NoOpeningBracket and UnknownTapeSetVariable. Adds the date tokens with
+// their brackets to the list, if there is one.
+void CheckPatternSyntax(const Common::String& pattern,
+                        std::vector<Common::String>* date_tokens = nullptr);
+
+// Names a tape set by a pattern, which it checks.
 Common::String FormatTapeSetName(const Common::String& pattern, const TapeSetNameValues& values);
 
 }  // namespace Backup::Utils

@@ -6,14 +6,12 @@
 
 namespace Backup::Utils {
 
-int64_t GetPeriodSeconds(const Common::TimePeriod& period) {
-    constexpr int64_t kMinute = 60, kHour = 60 * kMinute, kDay = 24 * kHour;
-    constexpr int64_t kUnits[] = {1, kMinute, kHour, kDay, 7 * kDay, 30 * kDay, 365 * kDay};
-
-    if (period.PeriodType == 0) return period.Value / 1000;  // milliseconds
-    if (period.PeriodType <= std::size(kUnits)) return period.Value * kUnits[period.PeriodType - 1];
+double GetPeriodUnitSeconds(uint32_t type) {
+    constexpr double kMinute = 60, kHour = 60 * kMinute, kDay = 24 * kHour;
+    constexpr double kUnits[] = {0.001, 1, kMinute, kHour, kDay, 7 * kDay, 30 * kDay, 365 * kDay};
+    if (type < std::size(kUnits)) return kUnits[type];
     SAFE_ASSERT(!"unsupported time period type");
-    return period.Value;
+    return 1;
 }
 
 }  // namespace Backup::Utils

@@ -18,9 +18,10 @@ size_t FindExtension(const String& name) {
     return found != name.npos && name[found] == u'.' ? found : name.size();
 }
 
-// A number that is too large becomes one that no volume has, and that can still be counted up.
+// A number that is too large becomes one that no volume has, and that can still be counted up
+// without a meaning of its own.
 uint32_t ParseNumber(const String& digits) {
-    constexpr uint64_t kMost = std::numeric_limits<uint32_t>::max() - 1;
+    constexpr uint64_t kMost = std::numeric_limits<uint32_t>::max() - 4;
     uint64_t number = 0;
     for (const char16_t digit : digits) number = std::min(number * 10 + (digit - u'0'), kMost);
     return static_cast<uint32_t>(number);
@@ -61,6 +62,10 @@ String VolumeNameGenerator::GetVolumeName(uint32_t volume) const {
     char number[16] = "";
     if (volume != 0 && HasQxfxExtension(extension_))
         snprintf(number, sizeof number, "-%04u", volume - 1);
+    else if (volume == 0xFFFFFFFD)
+        return base_name_;
+    else if (volume > 0xFFFFFFFD)
+        snprintf(number, sizeof number, "$%u", 0 - volume);
     else if (volume != 0)
         snprintf(number, sizeof number, "%u", volume);
     return base_name_ + Common::AsciiToWide(number) + extension_;

@@ -11,6 +11,9 @@
 //     old format    backup.qxf     backup2.qxf         backup3.qxf
 //     new format    backup.qxfx    backup-0001.qxfx    backup-0002.qxfx
 //
+// In the old format, the three largest numbers name what lies beside the volumes, from 0xFFFFFFFD:
+// "backup", "backup$2.qxf", "backup$1.qxf".
+//
 // So an archive of the old format can't have a name that ends with a digit, nor one of the new
 // format a name that ends with a dash and four or more digits.
 namespace Backup::Utils {

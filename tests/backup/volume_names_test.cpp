@@ -26,6 +26,9 @@ TEST(VolumeNames, FollowTheFormat) {
         {u"dir/2021.qxf", 2, u"dir/20212.qxf"},
         {u"dir2.old/backup", 5, u"dir2.old/backup5"},
         {u"A.QXFX", 2, u"A-0001.QXFX"},
+        {u"backup3.qxf", 0xFFFFFFFF, u"backup$1.qxf"},
+        {u"backup3.qxf", 0xFFFFFFFE, u"backup$2.qxf"},
+        {u"backup3.qxf", 0xFFFFFFFD, u"backup"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(VolumeNameGenerator(c.given).GetVolumeName(c.volume), c.expected);
@@ -44,8 +47,8 @@ TEST(VolumeNames, AreParsed) {
         {u"backup-12.qxfx", u"backup-12", 0},
         {u"backup2021.QXFX", u"backup2021", 0},
         // Cut to 32 bits these would be the volumes 2 and 0 (the whole archive).
-        {u"backup4294967298.qxf", u"backup", 4294967294},
-        {u"backup-4294967295.qxfx", u"backup", 4294967295},
+        {u"backup4294967298.qxf", u"backup", 4294967291},
+        {u"backup-4294967292.qxfx", u"backup", 4294967295},
     };
     for (const auto& c : cases) {
         const VolumeFileName parsed = ParseVolumeFileName(c.name);

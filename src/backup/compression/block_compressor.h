@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 namespace resizer {
 
@@ -15,6 +16,13 @@ public:
     virtual uint64_t Process(const void* source, uint64_t size, void* destination,
                              uint64_t capacity) = 0;
     virtual uint64_t GetMaxCompressedSize(uint64_t size) const = 0;
+
+    // The same into a buffer, which grows if it may be too small.
+    uint64_t CompressToBuffer(const void* source, uint64_t size, std::vector<uint8_t>& buffer) {
+        const uint64_t capacity = GetMaxCompressedSize(size);
+        if (buffer.size() < capacity) buffer.resize(capacity);
+        return Process(source, size, buffer.data(), buffer.size());
+    }
 };
 
 // The algorithms 1 to 12 write zlib data (RFC 1950):

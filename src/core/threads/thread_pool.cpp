@@ -232,4 +232,6 @@ std::shared_ptr<ThreadAccessor> CreateImpersonatedThread(ThreadRoutine* routine,
     return CreateThread(routine, argument, priority);
 }
 
+void ClearDefaultThreadPool() { GetDefaultThreadPool().Clear(); }
+
 }  // namespace Common

@@ -34,5 +34,6 @@ std::shared_ptr<ThreadAccessor> CreateThread(ThreadRoutine* routine, void* argum
                                              uint32_t priority = NormalPriority);
 std::shared_ptr<ThreadAccessor> CreateImpersonatedThread(ThreadRoutine* routine, void* argument,
                                                          uint32_t priority = NormalPriority);
+void ClearDefaultThreadPool();  // as ThreadPoolImpl::Clear
 
 }  // namespace Common

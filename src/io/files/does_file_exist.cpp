@@ -33,18 +33,24 @@ bool IsFound(Common::i_dir::iterator* entry, Common::i_dir& directory, Common::H
 
 }  // namespace
 
-bool DoesFileExist(Common::i_dir& directory, const String& path, bool follow_links) {
-    const auto [parent, name] = OpenDirOfFile(directory, path);
+std::unique_ptr<Common::i_dir::iterator> FindFileObject(Common::i_dir& directory,
+                                                        const String& name, bool follow_links) {
     String full_path = name;
-    const auto find = [&] {
-        full_path = ConcatUri(Common::GetFullPath(*parent), full_path);
-        const auto entry = parent->GetIterator(full_path);
-        if (!IsFound(entry.get(), *parent) || Common::IsEndOfFileError(*entry)) return false;
-        const Common::EntryType type = entry->GetType();
-        if (follow_links && type == Common::EntryType::SymLink) throw Error(Messages::NotSupported);
-        return !Common::IsDirectory(type);
+    const auto find = [&]() -> std::unique_ptr<Common::i_dir::iterator> {
+        full_path = ConcatUri(Common::GetFullPath(directory), name);
+        auto entry = directory.GetIterator(full_path);
+        if (!IsFound(entry.get(), directory) || Common::IsEndOfFileError(*entry)) return nullptr;
+        if (follow_links && entry->GetType() == Common::EntryType::SymLink)
+            throw Error(Messages::NotSupported);
+        return entry;
     };
     return Common::Explain(Messages::CannotFindFile, find, full_path);
+}
+
+bool DoesFileExist(Common::i_dir& directory, const String& path, bool follow_links) {
+    const auto [parent, name] = OpenDirOfFile(directory, path);
+    const auto entry = FindFileObject(*parent, name, follow_links);
+    return entry && !Common::IsDirectory(entry->GetType());
 }
 
 bool DoesDirectoryExist(Common::i_dir& directory) {

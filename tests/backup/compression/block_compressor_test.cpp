@@ -27,9 +27,9 @@ std::string MakeText(size_t size) {
 }
 
 std::string Process(Compressor& compressor, const std::string& data) {
-    std::string result(compressor.GetMaxCompressedSize(data.size()), '\0');
-    result.resize(compressor.Process(data.data(), data.size(), result.data(), result.size()));
-    return result;
+    std::vector<uint8_t> buffer;
+    const uint64_t size = compressor.CompressToBuffer(data.data(), data.size(), buffer);
+    return {buffer.begin(), buffer.begin() + size};
 }
 
 std::string Inflate(const std::string& compressed, size_t size) {

@@ -29,5 +29,14 @@ TEST(ToGuid, TakesAGuidAndNothingElse) {
     }
 }
 
+TEST(IsGuidText, TakesBracesAndSpaces) {
+    const std::string text = "01234567 89AB-cdef-0123-456789ABCDEF";
+    EXPECT_TRUE(IsGuidText(text.c_str()));
+    EXPECT_TRUE(IsGuidText(('{' + text + '}').c_str()));
+    for (const std::string& bad : {std::string(), std::string("{"), '{' + text, text + '}',
+                                   text + '0', text.substr(1), "G" + text.substr(1)})
+        EXPECT_FALSE(IsGuidText(bad.c_str())) << bad;
+}
+
 }  // namespace
 }  // namespace Common
