@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "archive/items/archiver_names.h"
 #include "core/common/exception.h"
+#include "core/common/messages.h"
 
 namespace VizOdiziv {
 namespace {
@@ -10,40 +12,6 @@ namespace {
 constexpr char kArchiveSessionInfo[] = "ArchiveSessionInfo";
 constexpr uint32_t kStoredSessionRank = 0;
 constexpr uint32_t kSessionRank = 258;
-
-constexpr char16_t kExchangeArchiver[] = u"MsExchangeArchiver";
-constexpr uint32_t kDatabaseBackup = 1;  // a backup method
-
-constexpr struct {
-    std::u16string_view kind, short_name;
-} kArchivers[] = {
-    {u"ActiveDirectoryArchiver", u"ad"}, {u"ConversionInProgress", u"cvt"},
-    {u"FileArchiver", u"file"},          {u"Forensic", u"frsc"},
-    {u"ImageArchiver", u"disk"},         {u"IncompletePhysicalDataShipment", u"pdsi"},
-    {kExchangeArchiver, u"msex_db"},     {kExchangeArchiver, u"msex_doc"},
-    {u"MsSqlArchiver", u"mssql"},        {u"MySqlArchiver", u"mysql"},
-    {u"OracleArchiver", u"oracle"},      {u"cPanelArchiver", u"cpanel"},
-    {u"PhysicalDataShipment", u"pds"},   {u"SdkArchiver", u"sdk"},
-    {u"SystemStateArchiver", u"sst"},
-};
-
-void FillArchiverNames(ArchiverInfo& archiver, uint32_t backup_method) {
-    if (archiver.Kind == kExchangeArchiver) {
-        archiver.ShortName = backup_method == kDatabaseBackup ? u"msex_db" : u"msex_doc";
-        return;
-    }
-    const bool has_kind = !archiver.Kind.empty();
-    const auto found = std::ranges::find_if(kArchivers, [&](const auto& known) {
-        return has_kind ? known.kind == archiver.Kind : known.short_name == archiver.ShortName;
-    });
-    const bool is_known = found != std::end(kArchivers);
-    if (has_kind) {
-        Common::CheckExpression(is_known, "it != container.end()");
-        archiver.ShortName = found->short_name;
-    } else if (is_known) {
-        archiver.Kind = found->kind;
-    }
-}
 
 ArchiveSessionInfo DecodeArchiveSessionInfo(const PropertyValueType& value) {
     const auto record = ExtractPropertyValue<std::vector<uint8_t>>(value);
@@ -78,6 +46,19 @@ std::optional<ArchiveSessionInfo> FindArchiveSessionInfo(const PropertyTree& pro
     const auto found = properties.find(kArchiveSessionInfo);
     if (found == properties.end()) return {};
     return DecodeArchiveSessionInfo(found->second);
+}
+
+uint32_t GetArchiveVersionFromProperties(const PropertyTree& properties) {
+    const auto info = FindArchiveSessionInfo(properties);
+    if (!info) throw Common::Error(Messages::OptionalIsNull);
+    return info->ArchiveVersion;
+}
+
+uint32_t GetBackupMethodFromSessionInfo(const ArchiveSessionInfo& info) {
+    const auto& archivers = info.Archivers;
+    Common::CheckExpression(archivers.empty() || !archivers[0].ShortName.empty(),
+                            "!info.Archivers[0].ShortName.empty()");
+    return std::ranges::count(archivers, u"msex_doc", &ArchiverInfo::ShortName) ? 2 : 1;
 }
 
 }  // namespace VizOdiziv

@@ -53,5 +53,9 @@ bool HasArchiveSessionInfo(const DataReader& backup);
 
 // With the archivers as the record has them.
 std::optional<ArchiveSessionInfo> FindArchiveSessionInfo(const PropertyTree& properties);
+uint32_t GetArchiveVersionFromProperties(const PropertyTree& properties);  // or OptionalIsNull
+
+// By its archivers: 2 for documents of Exchange, else 1. The first one needs its short name.
+uint32_t GetBackupMethodFromSessionInfo(const ArchiveSessionInfo& info);
 
 }  // namespace VizOdiziv

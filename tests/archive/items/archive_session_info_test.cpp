@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "archive/items/archiver_names.h"
 #include "core/text/to_guid.h"
 #include "support/item_tree.h"
 #include "support/thrown_error.h"
@@ -40,6 +41,17 @@ TEST(ArchiveSessionInfo, KeepsDefaultsForWhatOlderRecordsLack) {
         EXPECT_EQ(read->Archivers[0].ShortName, version < 7 ? u"" : u"other");
     }
     EXPECT_FALSE(FindArchiveSessionInfo({}));
+    EXPECT_EQ(GetArchiveVersionFromProperties({{"ArchiveSessionInfo", Encode(info)}}), 5u);
+    EXPECT_EQ(ThrownError([] { GetArchiveVersionFromProperties({}); }).GetCode(), 0xAC0001u);
+}
+
+TEST(ArchiveSessionInfo, TellsTheBackupMethod) {
+    ArchiveSessionInfo info;
+    EXPECT_EQ(GetBackupMethodFromSessionInfo(info), 1u);
+    info.Archivers = {{.Kind = {}, .ShortName = u"file"}, {.Kind = {}, .ShortName = u"msex_doc"}};
+    EXPECT_EQ(GetBackupMethodFromSessionInfo(info), 2u);
+    info.Archivers[0].ShortName.clear();
+    EXPECT_EQ(ThrownError([&] { GetBackupMethodFromSessionInfo(info); }).GetCode(), 0x15D001Fu);
 }
 
 TEST(ArchiveSessionInfo, CompletesTheNamesOfArchivers) {
@@ -66,6 +78,11 @@ TEST(ArchiveSessionInfo, CompletesTheNamesOfArchivers) {
         EXPECT_EQ(archiver.Kind, c.expected_kind);
         EXPECT_EQ(archiver.ShortName, c.expected_short_name);
     }
+
+    const auto* const panel = FindArchiverByApplicationId("8F0372E1-9FED-42C3-8F8D-664FDD223C5E");
+    ASSERT_TRUE(panel);
+    EXPECT_EQ(panel, FindArchiverByShortName(u"cpanel"));
+    EXPECT_FALSE(FindArchiverByApplicationId(""));
 
     ArchiveSessionInfo unknown;
     unknown.Archivers = {{.Kind = u"Other"}};

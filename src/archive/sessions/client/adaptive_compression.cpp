@@ -150,10 +150,13 @@ std::shared_ptr<ItemWriter> CreateAdaptiveCompressingItemWriter(std::shared_ptr<
                                     std::make_shared<AdaptiveCompressor>(compression_level));
 }
 
+std::unique_ptr<InputStream> DecorateInputStreamWithDecompression(
+    std::shared_ptr<InputStream> stored) {
+    return std::make_unique<DecompressingStream>(std::move(stored));
+}
+
 std::shared_ptr<DataReader> CreateDecompressingDataReader(std::shared_ptr<DataReader> reader) {
-    return CreateDecodingDataReader(std::move(reader), [](std::shared_ptr<InputStream> stored) {
-        return std::make_unique<DecompressingStream>(std::move(stored));
-    });
+    return CreateDecodingDataReader(std::move(reader), DecorateInputStreamWithDecompression);
 }
 
 }  // namespace VizOdiziv

@@ -11,5 +11,7 @@ std::shared_ptr<ItemWriter> CreateAdaptiveCompressingItemWriter(std::shared_ptr<
 
 // Shows what such blobs held, whatever level they were written with.
 std::shared_ptr<DataReader> CreateDecompressingDataReader(std::shared_ptr<DataReader> reader);
+std::unique_ptr<InputStream> DecorateInputStreamWithDecompression(
+    std::shared_ptr<InputStream> stored);
 
 }  // namespace VizOdiziv

@@ -18,8 +18,7 @@ public:
         return EncryptBuffer({data.GetData(), data.GetDataSize()}, key_);
     }
     std::unique_ptr<OutputStream> Encode(std::shared_ptr<OutputStream> stored) const override {
-        return CreateOutputStreamOverOFile(
-            CreateSimpleEncryptingOFile(CreateOFileOverOutputStream(stored), key_), stored);
+        return DecorateOutputStreamWithEncryption(std::move(stored), key_);
     }
 
 private:
@@ -27,6 +26,18 @@ private:
 };
 
 }  // namespace
+
+std::unique_ptr<OutputStream> DecorateOutputStreamWithEncryption(
+    std::shared_ptr<OutputStream> stored, const Crypto::KeyBlob& key) {
+    return CreateOutputStreamOverOFile(
+        CreateSimpleEncryptingOFile(CreateOFileOverOutputStream(stored), key), stored);
+}
+
+std::unique_ptr<InputStream> DecorateInputStreamWithDecryption(std::shared_ptr<InputStream> stored,
+                                                               const Crypto::KeyBlob& key) {
+    return CreateInputStreamOverIFile(
+        CreateAESDecryptingIFile(CreateIFileOverInputStream(std::move(stored)), key));
+}
 
 std::shared_ptr<ItemWriter> CreateEncryptingItemWriter(std::shared_ptr<ItemWriter> writer,
                                                        const Crypto::KeyBlob& key) {
@@ -36,8 +47,7 @@ std::shared_ptr<ItemWriter> CreateEncryptingItemWriter(std::shared_ptr<ItemWrite
 std::shared_ptr<DataReader> CreateDecryptingDataReader(std::shared_ptr<DataReader> reader,
                                                        const Crypto::KeyBlob& key) {
     return CreateDecodingDataReader(std::move(reader), [key](std::shared_ptr<InputStream> stored) {
-        return CreateInputStreamOverIFile(
-            CreateAESDecryptingIFile(CreateIFileOverInputStream(std::move(stored)), key));
+        return DecorateInputStreamWithDecryption(std::move(stored), key);
     });
 }
 

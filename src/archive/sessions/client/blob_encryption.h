@@ -12,4 +12,10 @@ std::shared_ptr<ItemWriter> CreateEncryptingItemWriter(std::shared_ptr<ItemWrite
 std::shared_ptr<DataReader> CreateDecryptingDataReader(std::shared_ptr<DataReader> reader,
                                                        const Crypto::KeyBlob& key);
 
+// The same for one blob. The first stream closes the stored one within its Close.
+std::unique_ptr<OutputStream> DecorateOutputStreamWithEncryption(
+    std::shared_ptr<OutputStream> stored, const Crypto::KeyBlob& key);
+std::unique_ptr<InputStream> DecorateInputStreamWithDecryption(std::shared_ptr<InputStream> stored,
+                                                               const Crypto::KeyBlob& key);
+
 }  // namespace VizOdiziv

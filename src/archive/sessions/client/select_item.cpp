@@ -5,17 +5,25 @@
 
 namespace VizOdiziv {
 
-std::optional<ArchiveItem> FindArchiveItem(ArchiveSession& session, const Common::String& path,
-                                           uint32_t item_type, int64_t backup_time,
-                                           std::optional<uint32_t> rank) {
+std::unique_ptr<ItemsReader> SelectArchiveItems(ArchiveSession& session, const Common::String& path,
+                                                uint32_t item_type, int64_t backup_time,
+                                                TraversalKind traversal,
+                                                std::optional<uint32_t> rank) {
     ItemSelection selection{{{
-        .What = {.BackupTime = backup_time, .Path = path, .Traversal = TraversalKind::Item},
+        .What = {.BackupTime = backup_time, .Path = path, .Traversal = traversal},
         .Where = {.ItemFilter = MakeItemTypePredicate(item_type)},
     }}};
     if (rank) selection.Options.PropertyRanks = {*rank};
-    const auto items = session.SelectItems(selection);
-    if (!items->IsValid()) return {};
-    return ArchiveItem{items->GetUid(), items->GetRank(), items->GetDataReader()};
+    return session.SelectItems(selection);
+}
+
+std::optional<ArchiveItem> FindArchiveItem(ArchiveSession& session, const Common::String& path,
+                                           uint32_t item_type, int64_t backup_time,
+                                           std::optional<uint32_t> rank) {
+    ItemEnumeratorOverItemsReader items(
+        SelectArchiveItems(session, path, item_type, backup_time, TraversalKind::Item, rank));
+    if (!items.IsValid()) return {};
+    return items.GetValue();
 }
 
 ArchiveItem GetArchiveItem(ArchiveSession& session, const Common::String& path, uint32_t item_type,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "archive/sessions/archive_session.h"
+#include "io/data_enumerator.h"
 
 namespace VizOdiziv {
 
@@ -14,6 +15,28 @@ struct ArchiveItem {
 // of all. Without one: ItemNotFound.
 ArchiveItem GetArchiveItem(ArchiveSession& session, const Common::String& path, uint32_t item_type,
                            int64_t backup_time, std::optional<uint32_t> rank = {});
+
+// The results of a selection, of which each stays as it is when the reader moves on.
+class ItemEnumeratorOverItemsReader final : public DataEnumerator<ArchiveItem> {
+public:
+    explicit ItemEnumeratorOverItemsReader(std::unique_ptr<ItemsReader> reader)
+        : reader_(std::move(reader)) {}
+
+    bool IsValid() const override { return reader_->IsValid(); }
+    ArchiveItem GetValue() override {
+        return {reader_->GetUid(), reader_->GetRank(), reader_->GetDataReader()};
+    }
+    void MoveNext() override { reader_->MoveNext(); }
+
+private:
+    const std::unique_ptr<ItemsReader> reader_;
+};
+
+// All items of that type that a query visits from the path on.
+std::unique_ptr<ItemsReader> SelectArchiveItems(ArchiveSession& session, const Common::String& path,
+                                                uint32_t item_type, int64_t backup_time,
+                                                TraversalKind traversal,
+                                                std::optional<uint32_t> rank = {});
 
 std::optional<ArchiveItem> FindArchiveItem(ArchiveSession& session, const Common::String& path,
                                            uint32_t item_type, int64_t backup_time,
