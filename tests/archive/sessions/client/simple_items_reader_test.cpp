@@ -135,7 +135,7 @@ TEST_F(SimpleItemsReaderTest, FindsAnItemByPathAndType) {
                 ElementsAre(0, 0x10000));
 
     EXPECT_FALSE(FindArchiveItem(session, u"x", 4, 0));
-    EXPECT_TRUE(SelectArchiveItems(session, u"", 4, 0, TraversalKind::Subtree)->IsValid());
+    EXPECT_FALSE(SelectArchiveItems(session, u"a", 4, 0, TraversalKind::Children)->IsValid());
     const auto error = ThrownError([&] { GetArchiveItem(session, u"a", 5, 0); });
     EXPECT_EQ(error.GetCode(), 0x15E0023u);
     EXPECT_EQ(error.GetMessage(), u"Cannot find item 'a' of type '5' in backup '0'.");
