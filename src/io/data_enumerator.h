@@ -6,7 +6,8 @@ namespace VizOdiziv {
 //
 //     for (; names->IsValid(); names->MoveNext()) Use(names->GetValue());
 //
-// Past the last element GetValue and MoveNext throw "An attempt to use an invalid enumerator.".
+// Past the last element GetValue and MoveNext throw InvalidEnumerator, or an error of their own
+// where there was none at all.
 template <class Value>
 class DataEnumerator {
 public:

@@ -33,8 +33,8 @@ template <class Value>
 class EmptyEnumerator final : public DataEnumerator<Value> {
 public:
     bool IsValid() const override { return false; }
-    Value GetValue() override { throw Common::Error(Messages::InvalidEnumerator); }
-    void MoveNext() override { throw Common::Error(Messages::InvalidEnumerator); }
+    Value GetValue() override { throw Common::Error(Messages::EmptyEnumeratorHasNoValue); }
+    void MoveNext() override { throw Common::Error(Messages::EmptyEnumeratorCannotMove); }
 };
 
 template <class Range, class Value = std::ranges::range_value_t<Range>>

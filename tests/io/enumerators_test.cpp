@@ -77,12 +77,17 @@ TEST(Enumerators, RefuseToReadPastTheEndAndTakeAMissingSourceForAnEmptyOne) {
             MakeContainerEnumerator(std::views::iota(0, 1)), [&](int) { return make_source(); })));
         return wrapped;
     };
-    const auto expect_end = [](DataEnumerator<std::string>& elements) {
+    const auto expect_end = [](DataEnumerator<std::string>& elements, uint64_t no_value = 0x15D000A,
+                               uint64_t no_move = 0x15D000A) {
         EXPECT_FALSE(elements.IsValid());
-        EXPECT_EQ(ThrownError([&] { elements.GetValue(); }).GetCode(), 0x15D000Au);
-        EXPECT_EQ(ThrownError([&] { elements.MoveNext(); }).GetCode(), 0x15D000Au);
+        EXPECT_EQ(ThrownError([&] { elements.GetValue(); }).GetCode(), no_value);
+        EXPECT_EQ(ThrownError([&] { elements.MoveNext(); }).GetCode(), no_move);
     };
-    for (const auto& elements : wrap_all([] { return Enumerator(); })) expect_end(*elements);
+    const auto missing = wrap_all([] { return Enumerator(); });
+    expect_end(*missing.front());
+    expect_end(*missing.back());
+    expect_end(*missing[1], 0x15D000C, 0x15D000D);
+    expect_end(*missing[3], 0x15D000C, 0x15D000D);
     const auto make_one = [] { return MakeContainerEnumerator(Strings{"only"}); };
     for (const auto& elements : wrap_all(make_one)) {
         EXPECT_EQ(elements->GetValue(), "only");

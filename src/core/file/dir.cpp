@@ -43,4 +43,15 @@ void o_dir::CreateDeviceNode(const String&, EntryType, uint32_t, uint32_t, uint3
     SetError(Error(Messages::NotSupported));
 }
 
+std::unique_ptr<o_file> o_dir::Create(const String& name, uint8_t share_mode,
+                                      const AccessRights* rights) {
+    return dynamic_cast<rio_dir&>(*this).Create(name, share_mode, rights);
+}
+std::unique_ptr<o_dir> o_dir::OpenDir(const String& name) {
+    return dynamic_cast<rio_dir&>(*this).OpenDir(name);
+}
+std::unique_ptr<o_dir> o_dir::OpenDirOfFile(String& path) {
+    return dynamic_cast<rio_dir&>(*this).OpenDirOfFile(path);
+}
+
 }  // namespace Common

@@ -183,6 +183,12 @@ public:
     virtual void SetUnixOwner(const String& name, uint32_t user, uint32_t group);
     virtual void CreateDeviceNode(const String& name, EntryType kind, uint32_t mode, uint32_t major,
                                   uint32_t minor);
+
+    // Those of rio_dir, which every directory is that can be changed, as what can only be written.
+    std::unique_ptr<o_file> Create(const String& name, uint8_t share_mode,
+                                   const AccessRights* rights = nullptr);
+    std::unique_ptr<o_dir> OpenDir(const String& name);
+    std::unique_ptr<o_dir> OpenDirOfFile(String& path);
 };
 
 // A directory to read and write. Without rights a new entry gets the implementation's default.

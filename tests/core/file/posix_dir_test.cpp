@@ -62,6 +62,9 @@ TEST_F(PosixDir, ChangesTheTreeAsTheShellDoes) {
     dir_->Create(u"private", kExclusive, &rights);
     dir_->CreateDir(u"dir");
     dir_->CreateDir(u"dir/inner", &rights);
+    o_dir& written = *dir_;
+    String path = u"dir/inner/made";
+    written.OpenDirOfFile(path)->OpenDir(u".")->Create(path, kShared);
     dir_->CreateHardLink(u"dir/same", u"file");
     dir_->CreateSymLink(u"link", u"../caf\uF8E9");
     dir_->CreateDeviceNode(u"fifo", EntryType::Fifo, 0604, 0, 0);
@@ -74,12 +77,14 @@ TEST_F(PosixDir, ChangesTheTreeAsTheShellDoes) {
 
     Shell(
         "rm -r *; umask 022; echo -n x > file; chmod 600 file; mkdir dir; mkdir -m 750 dir/inner; "
+        "touch dir/inner/made; "
         "ln file dir/same; ln -s ../$(printf 'caf\\351') link; mkfifo -m 604 fifo; "
         "touch dir/renamed; chmod 4711 dir/renamed");
     EXPECT_EQ(tree, List());
     EXPECT_EQ(links, Shell("stat -c %h file; readlink link"));
 
-    for (const char16_t* name : {u"dir/same", u"dir/renamed", u"link", u"fifo", u"file"})
+    for (const char16_t* name :
+         {u"dir/inner/made", u"dir/same", u"dir/renamed", u"link", u"fifo", u"file"})
         dir_->Remove(name);
     dir_->RemoveDir(u"dir/inner");
     dir_->OpenDir(u"dir")->RemoveDir(u".");
