@@ -321,20 +321,12 @@ private:
 
 void StreamSocketConnection::Start() {
     if (is_started_.test_and_set()) return;
-    const auto receive = [](void* argument) {
-        const std::unique_ptr<std::shared_ptr<SharedState>> state(
-            static_cast<std::shared_ptr<SharedState>*>(argument));
-        (*state)->Receive();
-        return uint32_t{0};
-    };
-    auto state = std::make_unique<std::shared_ptr<SharedState>>(state_);
     try {
-        thread_ = Common::CreateImpersonatedThread(receive, state.get());
+        thread_ = Common::CreateThread([state = state_] { state->Receive(); });
     } catch (const Common::Error&) {
         Close();
         throw Common::Error(2, Messages::NotEnoughMemory.message);
     }
-    state.release();
 }
 
 }  // namespace

@@ -46,10 +46,7 @@ std::vector<std::weak_ptr<Session>> WaitForDeadline(Sessions& sessions,
     return due;
 }
 
-uint32_t Watch(void* argument) {
-    const std::unique_ptr<std::shared_ptr<Sessions>> owner(
-        static_cast<std::shared_ptr<Sessions>*>(argument));
-    Sessions& sessions = **owner;
+void Watch(Sessions& sessions) {
     std::unique_lock lock(sessions.Mutex);
     while (!sessions.IsStopping) {
         const auto due = WaitForDeadline(sessions, lock);
@@ -58,17 +55,10 @@ uint32_t Watch(void* argument) {
             if (const auto session = watched.lock()) session->SendKeepAlive();
         lock.lock();
     }
-    return 0;
 }
 
 class DeadSessionAborter final : public SessionChecker {
 public:
-    DeadSessionAborter() {
-        auto argument = std::make_unique<std::shared_ptr<Sessions>>(sessions_);
-        thread_ = Common::CreateThread(Watch, argument.get());
-        argument.release();
-    }
-
     ~DeadSessionAborter() override {
         {
             const std::lock_guard lock(sessions_->Mutex);
@@ -93,7 +83,8 @@ public:
 
 private:
     const std::shared_ptr<Sessions> sessions_ = std::make_shared<Sessions>();
-    std::shared_ptr<Common::ThreadAccessor> thread_;
+    const std::shared_ptr<Common::ThreadAccessor> thread_ =
+        Common::CreateThread([sessions = sessions_] { Watch(*sessions); });
 };
 
 }  // namespace

@@ -8,8 +8,6 @@
 namespace Network {
 namespace {
 
-constexpr std::chrono::minutes kSendTimeout{2};  // the other end always reads
-
 class SessionImpl final : public Session, public std::enable_shared_from_this<SessionImpl> {
 public:
     SessionImpl(std::shared_ptr<StreamSocket> socket, SessionCheck check)
@@ -39,8 +37,8 @@ public:
 
     bool SetNoDelay(bool) override { return true; }
     bool SetKeepAlive() override { return true; }
-    void SetTimeouts(std::chrono::milliseconds, std::chrono::milliseconds receive) override {
-        state_->SetReceiveTimeout(*channel_, receive);
+    void SetTimeouts(std::chrono::milliseconds send, std::chrono::milliseconds receive) override {
+        state_->SetTimeouts(*channel_, send, receive);
     }
     bool Send(ConstBytes first, ConstBytes second, ConstBytes third) override {
         return state_->Send(*channel_, first, second, third);
@@ -61,33 +59,22 @@ private:
 };
 
 void SessionImpl::Start(IncomingChannelHandler handler) {
-    struct Receiver {
-        std::shared_ptr<SessionState> State;
-        SessionState::OpenHandler OnOpen;
+    const auto on_open = [handler = std::move(handler), state = state_, session = weak_from_this()](
+                             std::shared_ptr<Channel> channel, ConstBytes data) {
+        const auto proxy =
+            std::make_shared<ChannelProxy>(session.lock(), state, std::move(channel));
+        if (handler) handler(proxy, data);
     };
-    const auto run = [](void* argument) -> uint32_t {
-        const std::unique_ptr<Receiver> receiver(static_cast<Receiver*>(argument));
-        receiver->State->ReceivePackets(receiver->OnOpen);
-        return 0;
-    };
-    auto receiver = std::make_unique<Receiver>(
-        state_, [handler = std::move(handler), state = state_, session = weak_from_this()](
-                    std::shared_ptr<Channel> channel, ConstBytes data) {
-            const auto proxy =
-                std::make_shared<ChannelProxy>(session.lock(), state, std::move(channel));
-            if (handler) handler(proxy, data);
-        });
 
     state_->GetSocket().SetNoDelay(true);
-    state_->GetSocket().SetTimeouts(kSendTimeout, {});
     try {
-        receiver_ = Common::CreateThread(run, receiver.get());
+        receiver_ =
+            Common::CreateThread([state = state_, on_open] { state->ReceivePackets(on_open); });
     } catch (const Common::Error& reason) {
         Common::Error error(2, Messages::NotEnoughMemory.message);
         Common::TraceCommonError(3, error.AddReason(reason));
         throw error;
     }
-    receiver.release();
     if (check_.Checker) check_.Checker->Register(weak_from_this(), check_.Interval);
 }
 

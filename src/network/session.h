@@ -29,13 +29,12 @@ public:
     // earlier follows then. Null when the session has ended. At most 252 bytes of connect data.
     virtual std::shared_ptr<StreamSocket> OpenChannel(ConstBytes connect_data, bool wait) = 0;
 
-    // True as well while somebody sends. False when the session has ended; one whose peer takes
-    // nothing for two minutes ends by itself.
+    // True as well while somebody sends. False when the session has ended.
     virtual bool SendKeepAlive() = 0;
     virtual void Interrupt() = 0;  // of the socket beneath
 
-    // Ends all channels; from any thread. Then the handler is called no more. Nobody waits for data
-    // on its way: whoever has to know that the peer got it asks for an answer first.
+    // Ends all channels; from any thread. Then the handler is called no more. Data on its way has a
+    // second: whoever has to know that the peer got it asks for an answer first.
     virtual void Close() = 0;
 };
 

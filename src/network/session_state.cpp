@@ -25,11 +25,11 @@ constexpr size_t kMaxSmallBody = 256;  // of all packets but those with data
 constexpr size_t kMaxConnectData = kMaxSmallBody - sizeof(ChannelID);
 constexpr size_t kMaxData = std::numeric_limits<uint32_t>::max() - sizeof(ChannelID);
 
-constexpr std::chrono::minutes kPatience{2};  // with a peer that takes nothing, or accepts nothing
+constexpr std::chrono::minutes kPatience{2};  // with a peer that accepts nothing
 constexpr std::chrono::seconds kGoodbyeTime{1};
 constexpr size_t kMaxChunk = 256 * 1024;
 constexpr size_t kMaxUnread = 64 << 20;  // of a whole session; then the peer has to wait
-constexpr size_t kMaxEarlyData = 1 << 20;
+constexpr size_t kMaxQueued = 1 << 20;   // of data with which its sender doesn't wait
 constexpr size_t kMaxOutbox = 64 << 20;
 
 }  // namespace
@@ -91,7 +91,8 @@ std::shared_ptr<Channel> SessionState::AddChannel() {
 
 bool SessionState::WaitUntilAccepted(const Channel& channel, std::unique_lock<std::mutex>& lock) {
     const auto is_decided = [&] { return channel.RemoteId || !channel.CanSend(); };
-    return changed_.wait_for(lock, kPatience, is_decided) && channel.RemoteId;
+    const auto patience = channel.SendTimeout.count() ? channel.SendTimeout : kPatience;
+    return changed_.wait_for(lock, patience, is_decided) && channel.RemoteId;
 }
 
 // Its user reads no more, which makes room for the other channels.
@@ -100,6 +101,13 @@ void SessionState::StopReceiving(Channel& channel) {
     channel.Received.clear();
     unread_ -= std::exchange(channel.Unread, 0);
     WakeAll();
+}
+
+// Whatever waits there ends.
+void SessionState::EndForUser(Channel& channel) {
+    channel.SendsNoMore = channel.HasEnded = true;
+    StopReceiving(channel);
+    channel.Arrived.notify_all();
 }
 
 void SessionState::WakeAll() {
@@ -117,11 +125,9 @@ void SessionState::Close(Channel& channel) {
     std::unique_lock lock(mutex_);
     StopReceiving(channel);
     // What was sent before the peer had accepted has still to go out.
-    if (channel.HasEarlyData)
-        changed_.wait_for(lock, kPatience, [&] {
-            return channel.IsClosedByPeer || channel.HasEnded ||
-                   (channel.RemoteId && !is_sending_ && outbox_.empty());
-        });
+    changed_.wait_for(lock, kGoodbyeTime, [&] {
+        return channel.EarlyPackets.empty() || channel.IsClosedByPeer || channel.HasEnded;
+    });
     if (!channels_.contains(channel.Id)) return;  // the peer has closed it
     Append(outbox_, ClosePacket, channel.Id);
     Remove(channel);
@@ -134,14 +140,26 @@ bool SessionState::Send(Channel& channel, ConstBytes first, ConstBytes second, C
     if (size > kMaxData) return false;
 
     std::unique_lock lock(mutex_);
-    const bool is_early = !channel.RemoteId && channel.EarlyPackets.size() + size <= kMaxEarlyData;
+    const bool is_early = !channel.RemoteId && channel.EarlyPackets.size() + size <= kMaxQueued;
     if (is_early && channel.CanSend()) {
         const DataHeader header = MakeHeader(DataPacket, channel.Id, size);
         Append(channel.EarlyPackets, {AsBytes(header), first, second, third});
-        channel.HasEarlyData = true;
         return true;
     }
     if (!WaitUntilAccepted(channel, lock)) return false;
+
+    // Out of time on the way, it would cut its packet and with it the session. So it goes with the
+    // small ones.
+    if (channel.SendTimeout.count()) {
+        const auto can_go_on = [&] { return outbox_.size() < kMaxQueued || !channel.CanSend(); };
+        if (!changed_.wait_for(lock, channel.SendTimeout, can_go_on)) EndForUser(channel);
+        if (!channel.CanSend()) return false;
+        const DataHeader header = MakeHeader(DataPacket, channel.Id, size);
+        Append(outbox_, {AsBytes(header), first, second, third});
+        lock.unlock();
+        Flush();
+        return true;
+    }
     turn_.wait(lock, [&] { return !channel.CanSend() || !is_sending_; });
     if (!channel.CanSend()) {
         turn_.notify_one();  // it may be that of another channel
@@ -182,22 +200,16 @@ void SessionState::Flush() {
         if (is_sending_ || outbox_.empty() || has_ended_) return;
         is_sending_ = true;
     }
-    auto self = std::make_unique<std::shared_ptr<SessionState>>(shared_from_this());
-    const auto send = [](void* argument) -> uint32_t {
-        const std::unique_ptr<std::shared_ptr<SessionState>> state(
-            static_cast<std::shared_ptr<SessionState>*>(argument));
-        std::unique_lock lock((*state)->mutex_);
-        (*state)->SendOutbox(lock);
-        return 0;
+    const auto send = [self = shared_from_this()] {
+        std::unique_lock lock(self->mutex_);
+        self->SendOutbox(lock);
     };
     try {
-        Common::CreateThread(send, self.get());
-        self.release();
+        Common::CreateThread(send);
     } catch (...) {
         Common::TraceCommonError(3, Common::ConvertAnyExceptionToError());
         End();
-        std::unique_lock lock(mutex_);
-        SendOutbox(lock);
+        send();
     }
 }
 
@@ -226,8 +238,7 @@ size_t SessionState::Receive(Channel& channel, MutableBytes first, MutableBytes 
         if (!channel.ReceiveTimeout.count()) {
             channel.Arrived.wait(lock, can_go_on);
         } else if (!channel.Arrived.wait_for(lock, channel.ReceiveTimeout, can_go_on)) {
-            channel.SendsNoMore = channel.HasEnded = true;
-            StopReceiving(channel);
+            EndForUser(channel);
         }
     }
     channel.IsReceiving = false;
@@ -253,10 +264,7 @@ size_t SessionState::ReadChunk(Channel& channel, MutableBytes data,
 
 bool SessionState::Interrupt(Channel& channel) {
     std::unique_lock lock(mutex_);
-    if (channel.SendsNoMore) {
-        channel.HasEnded = true;
-        StopReceiving(channel);
-    }
+    if (channel.SendsNoMore) EndForUser(channel);
     const bool ends_receiving = channel.IsReceiving;
     channel.IsInterrupted = ends_receiving;
     const bool cuts_packet = channel.HasEnded && sender_ == &channel;
@@ -276,9 +284,11 @@ void SessionState::ShutdownSend(Channel& channel) {
     Flush();
 }
 
-void SessionState::SetReceiveTimeout(Channel& channel, std::chrono::milliseconds timeout) {
+void SessionState::SetTimeouts(Channel& channel, std::chrono::milliseconds send,
+                               std::chrono::milliseconds receive) {
     const std::lock_guard lock(mutex_);
-    channel.ReceiveTimeout = timeout;
+    channel.SendTimeout = send;
+    channel.ReceiveTimeout = receive;
 }
 
 bool SessionState::SendKeepAlive() {
@@ -294,7 +304,10 @@ bool SessionState::SendKeepAlive() {
 
 void SessionState::End(bool says_goodbye) {
     {
-        const std::lock_guard lock(mutex_);
+        std::unique_lock lock(mutex_);
+        // What is on its way has as long as the goodbye.
+        if (says_goodbye)
+            changed_.wait_for(lock, kGoodbyeTime, [this] { return !is_sending_ || has_ended_; });
         if (std::exchange(has_ended_, true)) return;
         for (const auto& [id, channel] : channels_) {
             channel->IsClosedByPeer = true;

@@ -42,12 +42,11 @@ struct Channel {
 
     ChannelID RemoteId = 0;             // 0: the peer has not accepted yet
     std::vector<uint8_t> EarlyPackets;  // wait until it has
-    bool HasEarlyData = false;
 
     std::deque<std::shared_ptr<Chunk>> Received;
     size_t Unread = 0;  // what these cost
     std::condition_variable Arrived;
-    std::chrono::milliseconds ReceiveTimeout{};  // 0: none
+    std::chrono::milliseconds SendTimeout{}, ReceiveTimeout{};  // 0: none
     bool IsReceiving = false, IsInterrupted = false;
 
     bool SendsNoMore = false, PeerSendsNoMore = false;
@@ -71,7 +70,8 @@ public:
     std::shared_ptr<Channel> Open(ConstBytes connect_data, bool wait);
     bool Send(Channel& channel, ConstBytes first, ConstBytes second, ConstBytes third);
     size_t Receive(Channel& channel, MutableBytes first, MutableBytes second, bool partial);
-    void SetReceiveTimeout(Channel& channel, std::chrono::milliseconds timeout);
+    void SetTimeouts(Channel& channel, std::chrono::milliseconds send,
+                     std::chrono::milliseconds receive);
     bool Interrupt(Channel& channel);
     void ShutdownSend(Channel& channel);
     void Close(Channel& channel);
@@ -87,6 +87,7 @@ private:
     std::shared_ptr<Channel> AddChannel();
     bool WaitUntilAccepted(const Channel& channel, std::unique_lock<std::mutex>& lock);
     void StopReceiving(Channel& channel);
+    void EndForUser(Channel& channel);
     void Remove(const Channel& channel);
     void WakeAll();
     size_t ReadChunk(Channel& channel, MutableBytes data, std::unique_lock<std::mutex>& lock);

@@ -25,6 +25,7 @@ public:
     FlatDeserializer(Common::ri_file& stream, uint32_t flags);
 
     // 0 as long as no header has been read.
+    uint8_t GetFormatVersion() const { return format_version_; }
     uint8_t GetContentVersion() const { return content_version_; }
 
     void ReadTag(uint8_t tag);           // of the next field; the other functions call it

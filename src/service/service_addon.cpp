@@ -97,12 +97,9 @@ void AddonLifeCycle::OnServerStatusChanged(uint32_t status) {
 void AddonLifeCycle::StartWorker() {
     const std::lock_guard lock(mutex_);
     if (worker_) return;
-    const auto run = [](void* handler) -> uint32_t {
-        TraceFailure([&] { static_cast<ServiceLifeCycleHandler*>(handler)->OnInitialized(); });
-        return 0;
-    };
     handler_ = factory_->Create(components_);
-    worker_ = Common::CreateThread(run, handler_.get());
+    worker_ = Common::CreateThread(
+        [handler = handler_.get()] { TraceFailure([&] { handler->OnInitialized(); }); });
 }
 
 void AddonLifeCycle::StopWorker() {

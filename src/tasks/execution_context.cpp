@@ -2,6 +2,7 @@
 
 #include <ctime>
 #include <map>
+#include <mutex>
 
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
@@ -34,32 +35,55 @@ private:
 // An operation of the agent while it has execution contexts. It may have several at a time, since
 // whoever wants to ask the user makes one for the question, but the agent keeps only one handler.
 class Operation {
+    // The mutex is held while the agent gets or loses a handler. It may take its time for that, so
+    // each of its operations has one.
+    struct Current {
+        std::mutex mutex;
+        std::weak_ptr<Operation> operation;
+    };
+
 public:
-    explicit Operation(Core::OperationalContext& operational_context)
-        : context(operational_context) {
+    // That of the calling thread; null when it has none.
+    static std::shared_ptr<Operation> Get() {
+        Core::OperationalContext* const context =
+            Core::OperationalContextAccessorImpl().GetContext();
+        if (!context) return nullptr;
+        const std::shared_ptr<Current> current = GetCurrent(context);
+        const std::lock_guard lock(current->mutex);
+        auto operation = current->operation.lock();
+        if (!operation)
+            current->operation = operation = std::make_shared<Operation>(*context, current);
+        return operation;
+    }
+
+    Operation(Core::OperationalContext& operational_context, std::shared_ptr<Current> current)
+        : context(operational_context), current_(std::move(current)) {
         context.SetOperationalHandler(requests);
     }
     Operation(const Operation&) = delete;
     Operation& operator=(const Operation&) = delete;
     ~Operation() {
+        const std::lock_guard lock(current_->mutex);
+        if (!current_->operation.expired()) return;  // a thread that came just now has the next one
         Common::TraceExceptionOf([&] { context.SetOperationalHandler(nullptr); });
     }
 
     Core::OperationalContext& context;
     const std::shared_ptr<CancelRequests> requests = std::make_shared<CancelRequests>();
-};
 
-// That of the calling thread; null when it has none. A thread may turn to another operation for a
-// while and then come back to its own.
-std::shared_ptr<Operation> GetOperation() {
-    static thread_local std::map<Core::OperationalContext*, std::weak_ptr<Operation>> operations;
-    Core::OperationalContext* const context = Core::OperationalContextAccessorImpl().GetContext();
-    if (!context) return nullptr;
-    std::erase_if(operations, [](const auto& entry) { return entry.second.expired(); });
-    auto operation = operations[context].lock();
-    if (!operation) operations[context] = operation = std::make_shared<Operation>(*context);
-    return operation;
-}
+private:
+    static std::shared_ptr<Current> GetCurrent(Core::OperationalContext* context) {
+        static std::mutex mutex;
+        static auto& known = *new std::map<Core::OperationalContext*, std::weak_ptr<Current>>;
+        const std::lock_guard lock(mutex);
+        std::erase_if(known, [](const auto& entry) { return entry.second.expired(); });
+        auto current = known[context].lock();
+        if (!current) known[context] = current = std::make_shared<Current>();
+        return current;
+    }
+
+    const std::shared_ptr<Current> current_;
+};
 
 class WorkersProgressHandler final : public RootProgressHandler, private Disposable {
 public:
@@ -120,7 +144,7 @@ public:
 
 private:
     Core::ComponentContainer* const components_;
-    const std::shared_ptr<Operation> operation_ = GetOperation();
+    const std::shared_ptr<Operation> operation_ = Operation::Get();
     const std::shared_ptr<Canceller> canceller_ = CreateStandardCanceller();
     Registration<Cancelable> registration_;
     std::shared_ptr<RootProgressHandler> progress_handler_ = CreateNullRootProgressHandler();

@@ -79,19 +79,10 @@ private:
 
     void HireWorker() {
         threads_.reserve(threads_.size() + 1);
-        auto self = std::make_unique<std::shared_ptr<LaborContractor>>(shared_from_this());
         threads_.push_back(Async::CreateThreadWithEnvironment(
-            RunWorker, self.get(), Common::NormalPriority, environment_));
-        self.release();  // the worker's now
+            [self = shared_from_this()] { self->Work(); }, Common::NormalPriority, environment_));
         ++workers_;
         ++coming_workers_;
-    }
-
-    static uint32_t RunWorker(void* argument) {
-        const std::unique_ptr<std::shared_ptr<LaborContractor>> self(
-            static_cast<std::shared_ptr<LaborContractor>*>(argument));
-        (*self)->Work();
-        return 0;
     }
 
     void Work() {

@@ -1,22 +1,11 @@
 #include "tasks/thread_environment.h"
 
+#include <utility>
+
 #include "core/threads/thread_pool.h"
 
 namespace Async {
 namespace {
-
-struct ThreadStart {
-    Common::ThreadRoutine* routine;
-    void* argument;
-    std::shared_ptr<ThreadEnvironment> environment;
-};
-
-uint32_t RunInEnvironment(void* argument) {
-    const std::unique_ptr<ThreadStart> start(static_cast<ThreadStart*>(argument));
-    const ThreadEnvironmentScope scope(nullptr, start->environment,
-                                       ThreadEnvironmentScope::FreshThread);
-    return start->routine(start->argument);
-}
 
 // Tells callbacks from this one down, up to one that is suspended or has handled it.
 void NotifyFrom(SynchronizationCallback* callback, uint64_t argument) {
@@ -70,15 +59,15 @@ AsyncService* GetAsyncServiceInstance() {
 }
 
 std::shared_ptr<Common::ThreadAccessor> CreateThreadWithEnvironment(
-    Common::ThreadRoutine* routine, void* argument, uint32_t priority,
-    std::shared_ptr<ThreadEnvironment> environment) {
+    std::function<void()> job, uint32_t priority, std::shared_ptr<ThreadEnvironment> environment) {
     AsyncService* const service = GetAsyncServiceInstance();
     if (!environment && service) environment = service->GetThreadEnvironmentAccessor()->Capture();
-    auto start =
-        std::unique_ptr<ThreadStart>(new ThreadStart{routine, argument, std::move(environment)});
-    auto thread = Common::CreateImpersonatedThread(RunInEnvironment, start.get(), priority);
-    start.release();  // the thread's now
-    return thread;
+    auto run = [job = std::move(job), environment = std::move(environment)]() mutable {
+        const ThreadEnvironmentScope scope(nullptr, environment,
+                                           ThreadEnvironmentScope::FreshThread);
+        std::exchange(job, nullptr)();  // what it has brought along goes in the environment, too
+    };
+    return Common::CreateThread(std::move(run), priority);
 }
 
 ThreadEnvironmentScope::ThreadEnvironmentScope(ThreadEnvironmentAccessor* accessor,

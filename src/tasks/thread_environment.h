@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 #include "agent/async_service.h"
@@ -16,7 +17,7 @@ AsyncService* GetAsyncServiceInstance();
 // Starts a thread in the given environment; without one, in that of the calling thread at this
 // moment. Throws the error 7 when no thread can be had.
 std::shared_ptr<Common::ThreadAccessor> CreateThreadWithEnvironment(
-    Common::ThreadRoutine* routine, void* argument, uint32_t priority = Common::NormalPriority,
+    std::function<void()> job, uint32_t priority = Common::NormalPriority,
     std::shared_ptr<ThreadEnvironment> environment = nullptr);
 
 // Puts an environment in place for a scope. A fresh thread has none of its own to be restored.

@@ -34,9 +34,9 @@ Packet ToPacket(std::string_view text) {
 }
 
 Bytes MakePacket(uint8_t type, uint8_t id, std::string_view body = {}) {
-    Bytes packet{2, 0, 0, 0, 0x3B, 0x5F, type, id, 0, 0, 0, 0, 0, 0, 0};
-    packet.insert(packet.end(), {static_cast<uint8_t>(body.size()), 0, 0, 0});
-    packet.insert(packet.end(), body.begin(), body.end());
+    Bytes packet(body.begin(), body.end());
+    packet.insert(packet.begin(), {2, 0, 0, 0, 0x3B, 0x5F, type, id, 0, 0, 0, 0, 0, 0, 0,
+                                   static_cast<uint8_t>(body.size()), 0, 0, 0});
     return packet;
 }
 

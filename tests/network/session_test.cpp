@@ -36,11 +36,37 @@ std::string Receive(StreamSocket& socket, size_t size, bool partial = false) {
     return text;
 }
 
+// Time runs a thousand times faster for it.
+class HurriedSocket final : public StreamSocket {
+public:
+    explicit HurriedSocket(std::shared_ptr<StreamSocket> socket) : socket_(std::move(socket)) {}
+
+    void SetTimeouts(std::chrono::milliseconds send, std::chrono::milliseconds receive) override {
+        socket_->SetTimeouts(send / 1000, receive / 1000);
+    }
+    bool SetNoDelay(bool on) override { return socket_->SetNoDelay(on); }
+    bool SetKeepAlive() override { return socket_->SetKeepAlive(); }
+    bool Send(ConstBytes first, ConstBytes second, ConstBytes third) override {
+        return socket_->Send(first, second, third);
+    }
+    size_t Receive(MutableBytes first, MutableBytes second, bool partial) override {
+        return socket_->Receive(first, second, partial);
+    }
+    bool Interrupt() override { return socket_->Interrupt(); }
+    void ShutdownSend() override { socket_->ShutdownSend(); }
+    void Serialize(std::vector<uint8_t>&, Common::Descriptor&) override {}
+    int GetDescriptor() const override { return socket_->GetDescriptor(); }
+    uint32_t GetType() const override { return socket_->GetType(); }
+
+private:
+    const std::shared_ptr<StreamSocket> socket_;
+};
+
 // Two ends; channels that the first one opens arrive at the second.
 struct Sessions {
     Sessions() {
         auto [first, second] = MakeSockets();
-        First = CreateSession(first);
+        First = CreateSession(std::make_shared<HurriedSocket>(first));
         Second = CreateSession(second, [this](auto channel, ConstBytes data) {
             const std::lock_guard lock(Mutex);
             Accepted.emplace(std::string(data.begin(), data.end()), std::move(channel));
@@ -76,11 +102,19 @@ struct RawPeer {
         EXPECT_TRUE(Peer->Send(Bytes(packet)));
     }
 
+    // A channel that the peer has accepted. Both ends give it the same number.
+    std::shared_ptr<StreamSocket> Open() {
+        auto opened = std::async([this] { return Tested->OpenChannel({}, true); });
+        const std::string id = Receive(*Peer, 10).substr(6);
+        Send(3, 8, id + id);
+        return opened.get();
+    }
+
     std::shared_ptr<Session> Tested;
     std::shared_ptr<StreamSocket> Peer;
 };
 
-const std::string kOne("\1\0\0\0", 4), kTwo("\2\0\0\0", 4), kSeven("\7\0\0\0", 4);
+const std::string kOne("\1\0\0\0", 4), kSeven("\7\0\0\0", 4);
 
 TEST(Session, ChannelsCarryBytesBothWays) {
     Sessions sessions;
@@ -272,17 +306,24 @@ TEST(Session, SaysGoodbye) {
     RawPeer peer;
     peer.Tested->Close();
     EXPECT_EQ(Receive(*peer.Peer, 100), std::string("\1\0\0\0\0\0", 6));
+
+    RawPeer other;
+    auto channel = other.Open();
+    other.Tested.reset();
+    channel->SetTimeouts(1s, {});
+    EXPECT_TRUE(channel->Send(Bytes("bye")));
+    channel.reset();
+    EXPECT_EQ(Receive(*other.Peer, 100), std::string("\6\0\7\0\0\0", 6) + kOne + "bye" +
+                                             std::string("\5\0\4\0\0\0", 6) + kOne +
+                                             std::string("\1\0\0\0\0\0", 6));
 }
 
 // Neither side's memory depends on what the other one announces, and what is there can be read.
 TEST(Session, ReadsABodyWhileItArrives) {
     RawPeer peer;
-    auto opened = std::async([&] { return peer.Tested->OpenChannel({}, true); });
-    EXPECT_EQ(Receive(*peer.Peer, 10), std::string("\2\0\4\0\0\0", 6) + kOne);
-    peer.Send(3, 8, kTwo + kOne);
-    const auto channel = opened.get();
+    const auto channel = peer.Open();
     ASSERT_TRUE(channel);
-    peer.Send(6, 0xFFFFFFFF, kTwo + "begin");
+    peer.Send(6, 0xFFFFFFFF, kOne + "begin");
     EXPECT_EQ(Receive(*channel, 5), "begin");
     peer.Peer.reset();
     EXPECT_EQ(Receive(*channel, 5), "");
@@ -290,10 +331,7 @@ TEST(Session, ReadsABodyWhileItArrives) {
 
 TEST(Session, APeerThatReadsNothingHoldsUpNobodyElse) {
     RawPeer peer;
-    auto opened = std::async([&] { return peer.Tested->OpenChannel({}, true); });
-    Receive(*peer.Peer, 10);
-    peer.Send(3, 8, kTwo + kOne);
-    const auto channel = opened.get();
+    const auto channel = peer.Open();
     ASSERT_TRUE(channel);
     auto sent = std::async([&] { return channel->Send(std::vector<uint8_t>(10'000'000)); });
     std::this_thread::sleep_for(20ms);
@@ -304,6 +342,44 @@ TEST(Session, APeerThatReadsNothingHoldsUpNobodyElse) {
     channel->Interrupt();  // cuts the packet, so the session ends
     EXPECT_FALSE(sent.get());
     peer.Tested->Close();
+    EXPECT_LT(steady_clock::now() - start, 5s);
+}
+
+// Whoever doesn't read holds up the others, but nobody takes him for dead.
+TEST(Session, AReaderMayRest) {
+    Sessions sessions;
+    const auto channel = sessions.First->OpenChannel(Bytes("x"), true);
+    const auto peer = sessions.Accept("x");
+    const std::vector<uint8_t> data(70 << 20);  // more than a session keeps
+    auto sent = std::async([&] { return channel->Send(data); });
+    std::this_thread::sleep_for(400ms);
+    EXPECT_EQ(Receive(*peer, data.size()).size(), data.size());
+    EXPECT_TRUE(sent.get());
+}
+
+// It doesn't wait for another one's packet then, nor cut it.
+TEST(Session, AChannelKeepsToItsTime) {
+    RawPeer peer;
+    const auto channel = peer.Open(), hurried = peer.Open();
+    const std::vector<uint8_t> data(10'000'000);
+    auto sent = std::async([&] { return channel->Send(data); });
+    std::this_thread::sleep_for(20ms);
+    hurried->SetTimeouts(50ms, {});
+    const auto start = steady_clock::now();
+    size_t size = 10 + data.size();
+    while (hurried->Send(ConstBytes(data).first(500'000))) size += 10 + 500'000;
+    EXPECT_LT(steady_clock::now() - start, 5s);
+    EXPECT_EQ(Receive(*peer.Peer, size).size(), size);
+    EXPECT_TRUE(sent.get());
+    EXPECT_TRUE(peer.Tested->SendKeepAlive());
+}
+
+TEST(Session, ClosesAChannelThatThePeerHasNotAccepted) {
+    RawPeer peer;
+    auto channel = peer.Tested->OpenChannel({}, false);
+    EXPECT_TRUE(channel->Send(Bytes("early")));
+    const auto start = steady_clock::now();
+    channel.reset();
     EXPECT_LT(steady_clock::now() - start, 5s);
 }
 

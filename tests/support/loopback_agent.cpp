@@ -111,9 +111,7 @@ LoopbackAgent::~LoopbackAgent() {
 
 std::shared_ptr<ComputerEntry> LoopbackAgent::MakeEntry(const ComputerBrowserConfig& config) {
     auto entry = std::make_shared<ComputerEntry>(settings_.Name, 1, config);
-    entry->Addresses = {address_};
-    entry->ServerFlags = settings_.ServerFlags;
-    entry->Services = settings_.Services;
+    entry->Addresses = {{address_, settings_.ServerFlags, settings_.Services}};
     entry->UserName = settings_.UserName;
     entry->Password = settings_.Password;
     return entry;

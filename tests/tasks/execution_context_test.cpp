@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <ctime>
+#include <future>
+#include <thread>
 
 #include "core/threads/operational_context_fixture.h"
 #include "support/thrown_error.h"
@@ -11,7 +13,7 @@ namespace VizOdiziv {
 namespace {
 
 // The agent's side of an operation, on the calling thread. It answers every event with 512.
-struct Agent final : Core::TestContext {
+struct Agent : Core::TestContext {
     Agent() { Core::OperationalContextAccessorImpl().SetContext(this); }
     ~Agent() override { Core::OperationalContextAccessorImpl().SetContext(nullptr); }
 
@@ -79,6 +81,36 @@ TEST(ExecutionContext, HearsOfCancellationWhileOthersOfItsOperationComeAndGo) {
     Core::OperationalContextAccessorImpl().SetContext(&agent);
     Generate().reset();
     EXPECT_TRUE(agent.handler) << "lost while the thread worked for another operation";
+}
+
+TEST(ExecutionContext, HearsOfCancellationWhenAllOthersEndJustThen) {
+    struct SlowAgent final : Agent {
+        void SetOperationalHandler(std::shared_ptr<Core::OperationalHandler> next) override {
+            if (!next) {
+                is_forgetting = true;
+                is_forgetting.notify_all();
+                may_forget.wait(false);
+                std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            }
+            Agent::SetOperationalHandler(next);
+        }
+        std::atomic<bool> is_forgetting = false, may_forget = false;
+    } agent;
+    auto ended = std::async([context = Generate()]() mutable { context.reset(); });
+    agent.is_forgetting.wait(false);
+    auto elsewhere = std::async([] {
+        const Agent other;
+        Generate();
+    });
+    EXPECT_EQ(elsewhere.wait_for(std::chrono::seconds(10)), std::future_status::ready)
+        << "another operation waits, too";
+    agent.may_forget = true;
+    agent.may_forget.notify_all();
+    const auto context = Generate();
+    ended.get();
+    ASSERT_TRUE(agent.handler);
+    EXPECT_FALSE(agent.handler->RequestCancel());
+    EXPECT_TRUE(context->GetCanceller()->IsCanceled());
 }
 
 TEST(ExecutionContext, WorksWithoutAnOperationOfTheAgent) {

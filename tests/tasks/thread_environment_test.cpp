@@ -36,12 +36,8 @@ public:
 
 std::string SeenByThread(std::shared_ptr<ThreadEnvironment> environment = nullptr) {
     std::string seen;
-    const auto thread = CreateThreadWithEnvironment(
-        [](void* argument) -> uint32_t {
-            *static_cast<std::string*>(argument) = current;
-            return 0;
-        },
-        &seen, Common::NormalPriority, std::move(environment));
+    const auto thread = CreateThreadWithEnvironment([&] { seen = current; }, Common::NormalPriority,
+                                                    std::move(environment));
     current = "later";
     thread->Wait();
     return seen;

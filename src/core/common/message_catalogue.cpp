@@ -7,6 +7,7 @@
 #include <cstring>
 #include <string>
 
+#include "core/resources/language.h"
 #include "core/resources/module_resources.h"
 
 namespace Common {

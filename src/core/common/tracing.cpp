@@ -5,6 +5,7 @@
 
 #include "core/common/error_text.h"
 #include "core/common/safe_assert.h"
+#include "core/common/trace_limit.h"
 
 namespace Common {
 namespace {
@@ -35,12 +36,13 @@ void Trace(int32_t level, const Event& event) {
 bool TraceError(int32_t level, const Error& error) {
     if (!error) return false;
     if (level < 1 || level > 5) level = 4;
-    Logging_GetTracer()->WriteError(nullptr, level, error);
+    if (TraceLimit::Admits(level)) Logging_GetTracer()->WriteError(nullptr, level, error);
     return true;
 }
 
 void TraceText(int32_t level, const String& text) {
-    Logging_GetTracer()->WriteText(nullptr, level, 0, 0, Indent(text).c_str());
+    if (TraceLimit::Admits(level))
+        Logging_GetTracer()->WriteText(nullptr, level, 0, 0, Indent(text).c_str());
 }
 
 void RegisterTraceLogic(TraceLogic& logic) { Logics().insert(&logic); }

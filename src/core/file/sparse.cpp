@@ -43,7 +43,7 @@ bool SparsePlanner::Exclude(int64_t start, int64_t end) {
 
 int64_t SparsePlanner::GetFreeableBytes(int64_t start, int64_t end) {
     Evaluate();
-    return CountDead(start, end);
+    return start < end ? CountDead(start, end) : 0;
 }
 
 void SparsePlanner::Apply() {

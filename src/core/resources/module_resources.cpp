@@ -7,6 +7,7 @@
 #include "core/file/posix_dir.h"
 #include "core/file/read_all_text.h"
 #include "core/file/zipfile.h"
+#include "core/resources/language.h"
 
 namespace Common {
 
@@ -41,13 +42,17 @@ std::unique_ptr<i_dir> GetResourceLoader() {
 }
 
 std::unique_ptr<i_file> OpenResource(i_dir* directory, const std::string& name,
-                                     const std::vector<std::string>& languages) {
+                                     std::vector<std::string> languages) {
     if (!directory) return nullptr;
+    if (languages.empty()) {
+        languages = LanguageManager::Instance().GetLanguages();
+        languages.push_back("en");
+    }
     for (const std::string& language : languages) {
         const std::string path = language == "en" ? name : language + "/" + name;
         if (auto file = directory->OpenI(Utf16FromUtf8(path), kShared)) return file;
     }
-    return directory->OpenI(Utf16FromUtf8(name), kShared);
+    return nullptr;
 }
 
 std::string LoadModuleResource(const std::string& name) {

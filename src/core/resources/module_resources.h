@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "core/file/dir.h"
-#include "core/resources/language.h"
 
 // The files that the module carries inside itself: the message catalogue, resource.xml and the
 // detection scripts.
@@ -24,10 +23,10 @@ std::unique_ptr<i_dir> CreateModuleResourceDir(const String& module_path);
 std::unique_ptr<i_dir> GetResourceLoader();
 
 // Opens a resource in the first of the languages that it has: "de/name" is the German form of
-// "name", which is English and the last resort. Null when there is none, or no directory.
-std::unique_ptr<i_file> OpenResource(
-    i_dir* directory, const std::string& name,
-    const std::vector<std::string>& languages = LanguageManager::Instance().GetLanguages());
+// "name", which is English. Without languages those of the user count, with English as the last
+// resort. Null when there is none, or no directory.
+std::unique_ptr<i_file> OpenResource(i_dir* directory, const std::string& name,
+                                     std::vector<std::string> languages = {});
 
 // All bytes of a resource of this module; none when it is missing or damaged.
 std::string LoadModuleResource(const std::string& name);

@@ -227,9 +227,17 @@ std::shared_ptr<ThreadAccessor> CreateThread(ThreadRoutine* routine, void* argum
     return GetDefaultThreadPool().Start(routine, argument, priority);
 }
 
-std::shared_ptr<ThreadAccessor> CreateImpersonatedThread(ThreadRoutine* routine, void* argument,
-                                                         uint32_t priority) {
-    return CreateThread(routine, argument, priority);
+std::shared_ptr<ThreadAccessor> CreateThread(std::function<void()> job, uint32_t priority) {
+    const auto run = [](void* argument) -> uint32_t {
+        const std::unique_ptr<std::function<void()>> job(
+            static_cast<std::function<void()>*>(argument));
+        (*job)();
+        return 0;
+    };
+    auto argument = std::make_unique<std::function<void()>>(std::move(job));
+    auto thread = CreateThread(run, argument.get(), priority);
+    argument.release();  // the thread's now
+    return thread;
 }
 
 void ClearDefaultThreadPool() { GetDefaultThreadPool().Clear(); }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "core/threads/thread.h"
@@ -32,8 +33,12 @@ private:
 // that aborts. A job always runs in the security context of the process.
 std::shared_ptr<ThreadAccessor> CreateThread(ThreadRoutine* routine, void* argument,
                                              uint32_t priority = NormalPriority);
-std::shared_ptr<ThreadAccessor> CreateImpersonatedThread(ThreadRoutine* routine, void* argument,
-                                                         uint32_t priority = NormalPriority);
+
+// The same for a job that brings along what it needs. That is gone when the job has finished, whose
+// result is 0.
+std::shared_ptr<ThreadAccessor> CreateThread(std::function<void()> job,
+                                             uint32_t priority = NormalPriority);
+
 void ClearDefaultThreadPool();  // as ThreadPoolImpl::Clear
 
 }  // namespace Common

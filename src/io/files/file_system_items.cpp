@@ -128,6 +128,7 @@ std::unique_ptr<Iterator> CreateSingleItemIterator(std::shared_ptr<i_dir> direct
 }
 
 std::unique_ptr<Iterator> CreateRecursiveItemIterator(std::shared_ptr<i_dir> root) {
+    if (!root) return CreateSingleItemIterator(nullptr, nullptr);
     return std::make_unique<RecursiveItemIterator>(std::move(root));
 }
 

@@ -40,7 +40,7 @@ std::unique_ptr<Iterator> CreateSingleItemIterator(std::shared_ptr<Common::i_dir
 
 // A directory, then all that is in it, each directory before what it holds. GetCurrent throws
 // ArchivedDirectoryFailed for a directory that tells nothing of itself; the last Next throws when
-// the walk could not list all directories.
+// the walk could not list all directories. Without a directory there is nothing.
 std::unique_ptr<Iterator> CreateRecursiveItemIterator(std::shared_ptr<Common::i_dir> root);
 
 }  // namespace FileSystem

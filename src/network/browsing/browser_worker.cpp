@@ -69,8 +69,10 @@ std::unique_ptr<ComputerIdentifier> BrowserWorker::FindComputerByAddress(
     const auto owner = owners_.find(*key);
     if (owner == owners_.end()) return nullptr;
     const std::lock_guard entry_lock(owner->second->Mutex);
-    const auto with_port = std::ranges::find(owner->second->Addresses, key, &GetKey);
-    return std::make_unique<ComputerIdentifier>(owner->second, *with_port);
+    const auto found =
+        std::ranges::find(owner->second->Addresses, key,
+                          [](const AgentAddress& known) { return GetKey(known.Address); });
+    return std::make_unique<ComputerIdentifier>(owner->second, *found);
 }
 
 std::unique_ptr<ComputerIdentifier> BrowserWorker::QueryComputer(const SocketAddress& address) {
@@ -100,7 +102,9 @@ std::unique_ptr<ComputerIdentifier> BrowserWorker::QueryOverTcp(SocketAddress ad
     std::shared_ptr<StreamSocket> socket = ConnectTcp(address, config_.ConnectionTimeout);
     if (!socket) return nullptr;
     if (const auto reply = AskOverTcp(std::move(socket)))
-        return std::make_unique<ComputerIdentifier>(Learn(*reply, address, true), address);
+        return std::make_unique<ComputerIdentifier>(
+            Learn(*reply, address, true),
+            AgentAddress{address, reply->ServerFlags, reply->Services});
     return FindComputerByAddress(address);
 }
 
@@ -114,7 +118,7 @@ void BrowserWorker::OnDatagram(const Datagram& datagram) {
 std::shared_ptr<ComputerEntry> BrowserWorker::Learn(const BrowseReply& reply, SocketAddress address,
                                                     bool is_answer) {
     const auto key = GetKey(address);
-    const auto is_same = [&](const SocketAddress& other) { return GetKey(other) == key; };
+    const auto is_same = [&](const AgentAddress& other) { return GetKey(other.Address) == key; };
     address.SetPort(reply.Port);
 
     const std::lock_guard lock(mutex_);
@@ -124,15 +128,11 @@ std::shared_ptr<ComputerEntry> BrowserWorker::Learn(const BrowseReply& reply, So
     const std::shared_ptr<ComputerEntry> computer = AddComputer(reply);
     {
         const std::lock_guard entry_lock(computer->Mutex);
-        AddressList& addresses = computer->Addresses;
+        std::vector<AgentAddress>& addresses = computer->Addresses;
         if (is_answer) std::erase_if(addresses, is_same);
         const auto known = std::ranges::find_if(addresses, is_same);
-        if (known == addresses.end())
-            addresses.push_back(address);
-        else
-            *known = address;
-        computer->ServerFlags = reply.ServerFlags;
-        computer->Services = reply.Services;
+        (known == addresses.end() ? addresses.emplace_back() : *known) = {
+            address, reply.ServerFlags, reply.Services};
         if (reply.SystemTriple) computer->SystemTriple = *reply.SystemTriple;
     }
     std::shared_ptr<ComputerEntry>& owner = owners_.try_emplace(*key, computer).first->second;

@@ -18,6 +18,7 @@ struct ChangeNotifier::State {
         waiting.push_back(listener);
         listener->IsQueued = true;
     }
+    void TellListeners();  // until the notifier ends
 
     std::mutex mutex;
     std::condition_variable wake;
@@ -40,11 +41,8 @@ ChangeNotifier::~ChangeNotifier() {
 void ChangeNotifier::Enable(const std::shared_ptr<ChangeListener>& listener,
                             ChangeListener::Callback callback) {
     const std::lock_guard lock(state_->mutex);
-    if (callback && !thread_) {
-        auto state = std::make_unique<std::shared_ptr<State>>(state_);
-        thread_ = Common::CreateThread(Run, state.get());
-        state.release();
-    }
+    if (callback && !thread_)
+        thread_ = Common::CreateThread([state = state_] { state->TellListeners(); });
     listener->OnChange.swap(callback);  // the earlier one goes when the mutex is free
     state_->Add(listener);
 }
@@ -60,16 +58,13 @@ void ChangeNotifier::Notify() {
     if (!state_->due.empty()) state_->wake.notify_one();
 }
 
-uint32_t ChangeNotifier::Run(void* argument) {
-    const std::unique_ptr<std::shared_ptr<State>> owner(
-        static_cast<std::shared_ptr<State>*>(argument));
-    State& state = **owner;
-    std::unique_lock lock(state.mutex);
+void ChangeNotifier::State::TellListeners() {
+    std::unique_lock lock(mutex);
     while (true) {
-        state.wake.wait(lock, [&] { return state.ends || !state.due.empty(); });
-        if (state.ends) return 0;
-        std::shared_ptr<ChangeListener> listener = state.due.front().lock();
-        state.due.pop_front();
+        wake.wait(lock, [this] { return ends || !due.empty(); });
+        if (ends) return;
+        std::shared_ptr<ChangeListener> listener = due.front().lock();
+        due.pop_front();
         if (!listener) continue;
         listener->IsQueued = false;
         ChangeListener::Callback callback = listener->OnChange;

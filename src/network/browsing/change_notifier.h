@@ -32,7 +32,6 @@ public:
 
 private:
     struct State;
-    static uint32_t Run(void* state);
 
     const std::shared_ptr<State>
         state_;  // shared with the thread, which a listener may leave behind

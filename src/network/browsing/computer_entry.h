@@ -18,6 +18,14 @@ struct ServiceVersions {
     uint16_t MinVersion, MaxVersion, Group;
 };
 
+// Where an agent listens, with its port, and what it has said there. Others may announce themselves
+// with the same name and id: their word counts for their own addresses alone.
+struct AgentAddress {
+    SocketAddress Address;
+    uint32_t ServerFlags = 0;
+    std::map<uint16_t, ServiceVersions> Services;
+};
+
 // What is known of one computer: its answer to a query, and how this side talks to it. Its browser
 // keeps it at least as long as it has an address; who holds one keeps it longer. `Name` and
 // `ServerId` don't change; the rest is guarded by the mutex, which nobody holds while he waits or
@@ -31,15 +39,16 @@ struct ComputerEntry {
     const ComputerBrowserConfig Config;  // of the browser that found it
 
     mutable std::mutex Mutex;
-    AddressList Addresses;  // each with the port of its agent; the last one answered last
-    uint32_t ServerFlags = 0;
-    std::map<uint16_t, ServiceVersions> Services;
+    std::vector<AgentAddress> Addresses;  // the last one answered last
     Common::String ReportedName;
     std::array<uint8_t, 3> SystemTriple{};
     Common::String UserName, Password;
 
-    // Sessions that connections with the same credentials to the same group of services share.
+    // Sessions that connections to the same address, with the same credentials and to the same
+    // group of services, share.
     struct SessionKey {
+        std::string Host;
+        uint16_t Port;
         Common::String UserName, Password;
         uint16_t Group;
         auto operator<=>(const SessionKey&) const = default;

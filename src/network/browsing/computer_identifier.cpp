@@ -13,20 +13,22 @@ namespace {
 struct Agreement {
     std::vector<ServiceConnector::Service> Services;
     std::vector<uint16_t> Groups;
-    SocketAddress Address;
+    AgentAddress Address;
 };
 
-Agreement Agree(const ComputerEntry& entry, const SocketAddress& address,
+Agreement Agree(const ComputerEntry& entry, const AgentAddress& address,
                 std::span<const RequestedService> services) {
     if (services.empty()) throw Common::Error(Messages::ProtocolNotSpecified);
-    const std::lock_guard lock(entry.Mutex);
-    if (entry.Addresses.empty()) throw Common::Error(Messages::AddressNotSpecified);
-
     Agreement agreement{.Services = {}, .Groups = {}, .Address = address};
-    if (!address) agreement.Address = entry.Addresses.back();
+    if (!address.Address) {
+        const std::lock_guard lock(entry.Mutex);
+        if (entry.Addresses.empty()) throw Common::Error(Messages::AddressNotSpecified);
+        agreement.Address = entry.Addresses.back();
+    }
+    const auto& services_there = agreement.Address.Services;
     for (const RequestedService& service : services) {
-        const auto offered = entry.Services.find(service.Id);
-        if (offered == entry.Services.end()) throw Common::Error(Messages::ServiceUnavailable);
+        const auto offered = services_there.find(service.Id);
+        if (offered == services_there.end()) throw Common::Error(Messages::ServiceUnavailable);
         const auto& [min_version, max_version, group] = offered->second;
         const uint16_t version = std::min(service.MaxVersion, max_version);
         if (version < std::max(service.MinVersion, min_version))
@@ -53,9 +55,11 @@ std::shared_ptr<StreamSocket> OpenChannel(
     const std::function<std::shared_ptr<StreamSocket>()>& connect) {
     const ConstBytes connect_data(reinterpret_cast<const uint8_t*>(agreement.Services.data()),
                                   agreement.Services.size() * sizeof(ServiceConnector::Service));
+    const SocketAddress& address = agreement.Address.Address;
     std::unique_lock lock(entry.Mutex);
     std::weak_ptr<Session>& shared =
-        entry.Sessions[{entry.UserName, entry.Password, agreement.Groups.front()}];
+        entry.Sessions[{address.ToHostName(), address.GetPort(), entry.UserName, entry.Password,
+                        agreement.Groups.front()}];
     std::shared_ptr<Session> session = shared.lock();
     lock.unlock();
     if (session)

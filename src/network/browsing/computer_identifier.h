@@ -21,8 +21,8 @@ struct RequestedService {
 class ComputerIdentifier final : public Common::file_identifier {
 public:
     // `address`, where the computer was found, goes before whatever it has answered from since.
-    explicit ComputerIdentifier(std::shared_ptr<ComputerEntry> entry, SocketAddress address = {})
-        : entry_(std::move(entry)), address_(address) {}
+    explicit ComputerIdentifier(std::shared_ptr<ComputerEntry> entry, AgentAddress address = {})
+        : entry_(std::move(entry)), address_(std::move(address)) {}
 
     std::unique_ptr<Common::file_identifier> Clone() const override;
     const std::shared_ptr<ComputerEntry>& GetEntry() const { return entry_; }
@@ -43,7 +43,7 @@ public:
 
 private:
     const std::shared_ptr<ComputerEntry> entry_;
-    const SocketAddress address_;
+    const AgentAddress address_;
 };
 
 // By name, then by server id; null goes first. Negative, 0 or positive.

@@ -88,20 +88,20 @@ private:
 
 }  // namespace
 
-ServiceConnector::ServiceConnector(const ComputerEntry& entry, const SocketAddress& address,
+ServiceConnector::ServiceConnector(const ComputerEntry& entry, const AgentAddress& address,
                                    std::vector<Service> services, bool has_local_service,
                                    ClientAuthProvider* provider,
                                    std::shared_ptr<CheckCertificateCallback> checker)
     : entry_(entry),
-      address_(address),
+      address_(address.Address),
       services_(std::move(services)),
       has_local_service_(has_local_service),
       provider_(provider),
       checker_(std::move(checker)),
+      server_flags_(address.ServerFlags),
       server_(entry.Config.EncryptionOptions.Server),
       may_use_pipe_(!entry.Config.PipeName.empty()) {
     const std::lock_guard lock(entry.Mutex);
-    server_flags_ = entry.ServerFlags;
     user_ = entry.UserName;
     password_ = entry.Password;
 }

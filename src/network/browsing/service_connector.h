@@ -21,7 +21,7 @@ public:
         uint16_t Id, Version;
     };
 
-    ServiceConnector(const ComputerEntry& entry, const SocketAddress& address,
+    ServiceConnector(const ComputerEntry& entry, const AgentAddress& address,
                      std::vector<Service> services, bool has_local_service,
                      ClientAuthProvider* provider,
                      std::shared_ptr<CheckCertificateCallback> checker);

@@ -18,16 +18,14 @@ AsyncMultiplexer::~AsyncMultiplexer() {
 
 void AsyncMultiplexer::AddSocket(int descriptor, std::function<void()> on_readable) {
     const std::lock_guard lock(mutex_);
-    if (!thread_) thread_ = Common::CreateThread(Run, this);
+    if (!thread_) thread_ = Common::CreateThread([this] { Run(); });
     entries_.push_back({descriptor, std::move(on_readable)});
     wake_up_.Signal();
 }
 
-uint32_t AsyncMultiplexer::Run(void* multiplexer) {
-    auto& self = *static_cast<AsyncMultiplexer*>(multiplexer);
-    std::unique_lock lock(self.mutex_);
-    while (!self.ends_) self.ServeReadySockets(lock);
-    return 0;
+void AsyncMultiplexer::Run() {
+    std::unique_lock lock(mutex_);
+    while (!ends_) ServeReadySockets(lock);
 }
 
 void AsyncMultiplexer::ServeReadySockets(std::unique_lock<std::mutex>& lock) {

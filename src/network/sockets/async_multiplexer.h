@@ -26,7 +26,7 @@ private:
         std::function<void()> OnReadable;
     };
 
-    static uint32_t Run(void* multiplexer);
+    void Run();
     void ServeReadySockets(std::unique_lock<std::mutex>& lock);
 
     const WakeUp wake_up_;

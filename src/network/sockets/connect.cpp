@@ -11,6 +11,7 @@
 
 #include "core/common/tracing.h"
 #include "network/sockets/messages.h"
+#include "network/sockets/pipe_objects.h"
 #include "network/sockets/wake_up.h"
 
 namespace Network {
@@ -41,12 +42,21 @@ void Skip(std::array<iovec, Count>& pieces, size_t size) {
     }
 }
 
+// Whether the machine at the other end has answered in that time. A local one always has.
+bool HasAnswered(int socket, milliseconds time) {
+    tcp_info info;
+    socklen_t size = sizeof(info);
+    return getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) != 0 ||
+           milliseconds(info.tcpi_last_ack_recv) < time;
+}
+
 // A socket of the system that never blocks there: each direction waits for the socket, for whoever
 // interrupts it, and for its time to run out.
-class PollingSocket final : public StreamSocket {
+class PollingSocket final : public StreamSocket, public PolledSocket {
 public:
-    PollingSocket(Common::Descriptor descriptor, uint32_t type)
-        : descriptor_(std::move(descriptor)), type_(type) {
+    PollingSocket(Common::Descriptor descriptor, uint32_t type,
+                  milliseconds patience = kMachinePatience)
+        : descriptor_(std::move(descriptor)), type_(type), patience_(patience) {
         SetNoDelay(true);
     }
 
@@ -95,6 +105,9 @@ public:
         descriptor = std::move(descriptor_);
     }
 
+    bool WaitUntilReady(bool to_send) override {
+        return !has_ended_ && WaitFor(to_send ? sending_ : receiving_);
+    }
     int GetDescriptor() const override { return descriptor_.Get(); }
     uint32_t GetType() const override { return type_; }
 
@@ -109,6 +122,7 @@ private:
 
     Common::Descriptor descriptor_;
     const uint32_t type_;
+    const milliseconds patience_;
     std::atomic<bool> sends_no_more_ = false;
     std::atomic<bool> has_ended_ = false;
     std::atomic<steady_clock::time_point> end_ = steady_clock::time_point::max();
@@ -118,10 +132,14 @@ private:
 
 // False when the call that waits has to end.
 bool PollingSocket::WaitFor(Direction& direction) {
+    constexpr auto kNever = steady_clock::time_point::max();
     const milliseconds timeout = direction.Timeout;
     steady_clock::time_point deadline = end_;
     if (timeout.count()) deadline = std::min(deadline, steady_clock::now() + timeout);
-    const bool is_limited = deadline != steady_clock::time_point::max();
+    // Without a limit, a send looks now and then whether the machine at the other end still lives.
+    const bool checks_machine = deadline == kNever && &direction == &sending_;
+    if (checks_machine) deadline = steady_clock::now() + patience_ / 5;
+    const bool is_limited = deadline != kNever;
     std::array<pollfd, 2> entries{direction.Interruption.GetEntry(),
                                   pollfd{GetDescriptor(), direction.Events, 0}};
     int ready;
@@ -131,6 +149,7 @@ bool PollingSocket::WaitFor(Direction& direction) {
                      is_limited ? static_cast<int>(std::max(left.count(), 0L)) : -1);
     } while (ready < 0 && errno == EINTR);
     if (ready > 0) return !direction.Interruption.Take();
+    if (ready == 0 && checks_machine && HasAnswered(GetDescriptor(), patience_)) return true;
 
     // A peer that lets the time run out counts as dead, in both directions.
     if (ready < 0) Common::TraceTextMessage(1, 3, 0x3042F, "poll() failed.");
@@ -213,8 +232,8 @@ bool Connect(const Common::Descriptor& socket, const SocketAddress& address, mil
 }  // namespace
 
 std::shared_ptr<StreamSocket> CreateInterruptibleSocket(Common::Descriptor descriptor,
-                                                        uint32_t type) {
-    return std::make_shared<PollingSocket>(std::move(descriptor), type);
+                                                        uint32_t type, milliseconds patience) {
+    return std::make_shared<PollingSocket>(std::move(descriptor), type, patience);
 }
 
 std::shared_ptr<StreamSocket> ConnectTcp(const SocketAddress& address, milliseconds timeout) {

@@ -17,9 +17,15 @@ namespace Network {
 std::shared_ptr<StreamSocket> ConnectTcp(const SocketAddress& address,
                                          std::chrono::milliseconds timeout = {});
 
-// Over a connected socket of the system, which becomes its own.
-std::shared_ptr<StreamSocket> CreateInterruptibleSocket(Common::Descriptor descriptor,
-                                                        uint32_t type = InterruptibleSocketType);
+// How long a machine may be silent for which something waits. One that lives is asked at least
+// every two minutes and answers, even if nobody reads there.
+constexpr std::chrono::minutes kMachinePatience{5};
+
+// Over a connected socket of the system, which becomes its own. A machine that is silent for longer
+// than `patience` counts as dead.
+std::shared_ptr<StreamSocket> CreateInterruptibleSocket(
+    Common::Descriptor descriptor, uint32_t type = InterruptibleSocketType,
+    std::chrono::milliseconds patience = kMachinePatience);
 
 // Connects to a local socket, below /var/run unless the name begins with "/", and sends `value`,
 // which tells the server what comes. Throws 0x3043C or 0x3043D. For the time see ConnectTcp.

@@ -5,6 +5,7 @@
 #include <poll.h>
 
 #include <algorithm>
+#include <chrono>
 #include <climits>
 #include <cstring>
 #include <mutex>
@@ -29,6 +30,9 @@ constexpr uint32_t kReadFailed = 0x30411;
 
 // As much is encrypted at once, in several records, and sent together.
 constexpr size_t kPart = 64 << 10;
+
+// As much goes into a writable socket without a wait.
+constexpr size_t kSmallPart = 1 << 10;
 
 // What may wait to be sent: more comes only of a peer that provokes answers and doesn't read them.
 constexpr size_t kMostOutput = 2 * kPart;
@@ -183,7 +187,8 @@ private:
     void Connect();
     bool Encrypt(ConstBytes data);
     size_t Decrypt(MutableBytes buffer, bool& wants_input);
-    bool SendOutput();
+    bool SendOutput(size_t most = SIZE_MAX);
+    bool HasOutput();
     void SendAlerts(bool says_goodbye = false);
     bool ReceiveInput();
 
@@ -311,11 +316,17 @@ bool SSLClientImpl::Encrypt(ConstBytes data) {
 }
 
 // For who holds `sending_`.
-bool SSLClientImpl::SendOutput() {
+bool SSLClientImpl::SendOutput(size_t most) {
     {
         const std::lock_guard lock(mutex_);
+        std::vector<uint8_t>& output = ciphertext_.Output;
         sent_.clear();
-        sent_.swap(ciphertext_.Output);
+        if (output.size() <= most) {
+            sent_.swap(output);
+        } else {
+            sent_.assign(output.begin(), output.begin() + most);
+            output.erase(output.begin(), output.begin() + most);
+        }
     }
     if (!is_cut_ && !sent_.empty() && !socket_->Send(sent_)) {
         Trace("SSL Error: Premature close\n");
@@ -324,20 +335,29 @@ bool SSLClientImpl::SendOutput() {
     return !is_cut_;
 }
 
+bool SSLClientImpl::HasOutput() {
+    const std::lock_guard lock(mutex_);
+    return !ciphertext_.Output.empty();
+}
+
 // Sends what OpenSSL says by itself, unless another thread sends, whose task it is then. What the
-// peer doesn't take in time goes with what is sent next.
+// peer doesn't take at once, or within a second for a goodbye, goes with what is sent next.
 void SSLClientImpl::SendAlerts(bool says_goodbye) {
     const std::unique_lock lock(sending_, std::try_to_lock);
-    if (!lock || is_cut_ || GetDescriptor() < 0) return;
-    {
+    if (!lock || GetDescriptor() < 0) return;
+    if (says_goodbye) {
         const std::lock_guard output(mutex_);
         ERR_clear_error();
-        if (says_goodbye && !(SSL_get_shutdown(ssl_.get()) & SSL_SENT_SHUTDOWN))
-            SSL_shutdown(ssl_.get());
-        if (ciphertext_.Output.empty()) return;
+        if (!(SSL_get_shutdown(ssl_.get()) & SSL_SENT_SHUTDOWN)) SSL_shutdown(ssl_.get());
     }
-    pollfd entry{GetDescriptor(), POLLOUT, 0};
-    if (poll(&entry, 1, says_goodbye ? 1000 : 0) == 1) SendOutput();
+    using namespace std::chrono;
+    const auto end = steady_clock::now() + seconds(says_goodbye);
+    const auto can_send = [&] {
+        pollfd entry{GetDescriptor(), POLLOUT, 0};
+        const auto left = ceil<milliseconds>(end - steady_clock::now()).count();
+        return poll(&entry, 1, static_cast<int>(std::max(left, 0L))) == 1;
+    };
+    while (!is_cut_ && HasOutput() && can_send()) SendOutput(kSmallPart);
 }
 
 // ---- Receiving ----------------------------------------------------------------------------

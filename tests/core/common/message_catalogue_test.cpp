@@ -42,7 +42,9 @@ TEST_F(MessageCatalogueFile, IsRefusedUnlessItsSizeAndFormatAreRight) {
         std::ofstream(path_ + "/hostdeck_agent.msg", std::ios::binary) << c.catalogue;
         Shell("zip caf\xC3\xA9.dat hostdeck_agent.msg");
         EXPECT_EQ(Shell("ulimit -c 0;"
-                        "{ ./caf\xC3\xA9 --gtest_filter=MessageCatalogue.*; } >log 2>&1; echo $?"),
+                        "{ GTEST_TOTAL_SHARDS=1 GTEST_SHARD_INDEX=0 ./caf\xC3\xA9 "
+                        "--gtest_filter=MessageCatalogue.*; } "
+                        ">log 2>&1; echo $?"),
                   c.status)
             << Shell("cat log");
     }

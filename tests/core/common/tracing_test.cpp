@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "core/common/safe_assert.h"
+#include "core/common/trace_limit.h"
 
 namespace Common {
 namespace {
@@ -87,6 +88,25 @@ TEST(Tracing, TakesFailedAssertions) {
     SAFE_ASSERT(1 > 2);
     ASSERT_FALSE(recorder.lines.empty());
     EXPECT_THAT(recorder.lines[0], testing::StartsWith("5/0/27 Assertion failed: 1 > 2"));
+}
+
+TEST(Tracing, CountsWhatOneSourceWritesTooOften) {
+    AgentLog log;
+    const std::string noisy = "/101", other = "/102";
+    const auto fail = [](const std::string& source, int times) {
+        const TraceLimit limit(source);
+        for (int i = 0; i < times; ++i) TraceErrorAtLevel4(Error(7));
+    };
+    fail(noisy, 1000);
+    EXPECT_EQ(log.lines.size(), 20u);
+    fail(other, 1);
+    TraceErrorAtLevel4(Error(7));
+    EXPECT_EQ(log.lines.size(), 22u);
+
+    log.lines.clear();
+    TraceLimit::StartMinute();
+    fail(noisy, 1);
+    EXPECT_THAT(log.lines, ElementsAre("4/0/0 980 more entries for '/101'", "4/0/0 error 7"));
 }
 
 }  // namespace

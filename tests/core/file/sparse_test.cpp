@@ -66,6 +66,7 @@ TEST(SparsePlanner, FreesWhatIsWorthIt) {
         planner.Exclude(500, 520);  // 80 are, but 70 of the fragment are a hole already
         EXPECT_EQ(planner.GetFreeableBytes(0, 950), 600);
         EXPECT_EQ(planner.GetFreeableBytes(110, 450), 90);
+        EXPECT_EQ(planner.GetFreeableBytes(90, 50), 0);
         planner.Exclude(940, 945);
         planner.Apply();
         EXPECT_THAT(file.holes, ElementsAre(std::pair(0, 120), std::pair(170, 200),

@@ -50,7 +50,7 @@ TEST_F(ModuleResources, AreOpenedInTheFirstLanguageThatTheyHave) {
     Shell("mkdir de es_ES; for i in . de es_ES; do echo -n $i > $i/text; done; zip -r module .");
     EXPECT_EQ(ReadText("/module.zip", {"es", "es_ES", "de"}), u"es_ES");
     EXPECT_EQ(ReadText("/module.zip", {"en", "de"}), u".");
-    EXPECT_EQ(ReadText("/module.zip", {"fr"}), u".");
+    EXPECT_EQ(ReadText("/module.zip", {"fr"}), u"none");
 }
 
 TEST(XmlResource, NamesTheFileOfAResource) {

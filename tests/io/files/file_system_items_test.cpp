@@ -18,5 +18,9 @@ TEST_F(TreeItems, EndWithTheErrorOfAnIncompleteWalk) {
     EXPECT_FALSE(items->IsValid());
 }
 
+TEST(Items, AreNoneWithoutADirectory) {
+    EXPECT_FALSE(CreateRecursiveItemIterator(nullptr)->IsValid());
+}
+
 }  // namespace
 }  // namespace FileSystem

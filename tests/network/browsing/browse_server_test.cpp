@@ -122,11 +122,7 @@ private:
 class BusyPool {
 public:
     BusyPool() {
-        const auto wait = [](void* end) {
-            static_cast<std::latch*>(end)->wait();
-            return uint32_t{0};
-        };
-        for (auto& thread : threads_) thread = Common::CreateThread(wait, &end_);
+        for (auto& thread : threads_) thread = Common::CreateThread([this] { end_.wait(); });
     }
     ~BusyPool() {
         end_.count_down();

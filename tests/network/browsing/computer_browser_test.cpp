@@ -31,7 +31,7 @@ std::vector<std::string> List(ComputerBrowser& browser) {
         const auto identifier = entries->GetIdentifier();
         const auto& entry = *dynamic_cast<ComputerIdentifier&>(*identifier).GetEntry();
         const std::lock_guard lock(entry.Mutex);
-        for (const SocketAddress& address : entry.Addresses)
+        for (const auto& [address, flags, services] : entry.Addresses)
             computers.back() +=
                 " " + address.ToHostName() + ":" + std::to_string(address.GetPort());
     }
@@ -135,6 +135,15 @@ TEST_F(UdpBrowser, FindsByAddressWhatItKnows) {
     }
 }
 
+TEST_F(UdpBrowser, BelievesNobodyWhoSpeaksForAnother) {
+    const std::vector<ServiceItem> services{{0x30, 1, 1}};
+    const RequestedService wanted[]{{0x30, 1, 1}};
+    const auto found = Find(first_, MakeBrowseReply(u"b", 1, 1000, services));
+    for (int i = 0; i < 2; ++i) Announce(second_, MakeBrowseReply(u"b", 1, 1000));
+    EXPECT_FALSE(found->IsProtocolSupported(wanted));
+    EXPECT_FALSE(browser_->FindComputer(MakeAddress("127.0.0.2"))->IsProtocolSupported(wanted));
+}
+
 TEST_F(UdpBrowser, GivesUpOnASilentComputer) {
     const auto start = std::chrono::steady_clock::now();
     EXPECT_FALSE(browser_->FindComputer(second_.GetAddress()));
@@ -233,11 +242,11 @@ private:
     std::jthread thread_;
 };
 
-std::vector<uint8_t> MakeAnswer(bool is_found, const std::vector<uint8_t>& reply) {
-    std::vector<uint8_t> answer{is_found, static_cast<uint8_t>(reply.size()),
-                                static_cast<uint8_t>(reply.size() >> 8)};
-    answer.insert(answer.end(), reply.begin(), reply.end());
-    return answer;
+std::vector<uint8_t> MakeAnswer(bool is_found, std::vector<uint8_t> reply) {
+    const size_t size = reply.size();
+    reply.insert(reply.begin(),
+                 {is_found, static_cast<uint8_t>(size), static_cast<uint8_t>(size >> 8)});
+    return reply;
 }
 
 TEST(TcpBrowser, AsksTheComputerItself) {

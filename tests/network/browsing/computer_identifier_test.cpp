@@ -135,7 +135,7 @@ TEST(ComputerIdentifier, KeepsThePasswordFromWhoeverClearsFlags) {
         ComputerBrowserConfig config;
         config.EncryptionOptions.Client = client;
         const auto entry = agent.MakeEntry(config);
-        entry->ServerFlags = flags;
+        entry->Addresses.front().ServerFlags = flags;
         std::shared_ptr<StreamSocket> socket;
         uint16_t version;
         ComputerIdentifier(entry).OpenServiceSocket(kArchives, &GetDefaultClientAuthProvider(),
@@ -180,8 +180,9 @@ TEST(ComputerIdentifier, GivesUpOnASilentServer) {
     LoopbackAgent agent({.UserName = u"bob"});
     ComputerBrowserConfig config;
     config.ConnectionTimeout = 50ms;
-    const ComputerIdentifier computer(agent.MakeEntry(config),
-                                      {reinterpret_cast<sockaddr*>(&bound), length});
+    const auto entry = agent.MakeEntry(config);
+    entry->Addresses.front().Address = {reinterpret_cast<sockaddr*>(&bound), length};
+    const ComputerIdentifier computer(entry);
     const auto start = std::chrono::steady_clock::now();
     EXPECT_TRUE(computer.ProbeConnection({&kArchives, 1}, &GetDefaultClientAuthProvider()));
     EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
@@ -196,33 +197,41 @@ TEST(ComputerIdentifier, GivesUpOnASilentServer) {
 
 TEST(ComputerIdentifier, ServicesOfAGroupShareASession) {
     std::atomic<int> sessions = 0;
-    LoopbackAgent agent({.ServerFlags = 0, .Services = {{0x30, {1, 1, 1}}, {0x31, {1, 1, 1}}}},
-                        [&](std::shared_ptr<StreamSocket> socket) {
-                            ++sessions;
-                            std::vector<std::jthread> threads;
-                            const auto session =
-                                CreateSession(socket, [&](auto channel, ConstBytes) {
-                                    threads.emplace_back([channel] { Echo(channel); });
-                                });
-                            while (session->SendKeepAlive()) std::this_thread::sleep_for(1ms);
-                        });
-    const ComputerIdentifier computer(agent.MakeEntry({}));
-    const auto open = [&](uint16_t id) {
+    const auto serve = [&](std::shared_ptr<StreamSocket> socket) {
+        ++sessions;
+        std::vector<std::jthread> threads;
+        const auto session = CreateSession(socket, [&](auto channel, ConstBytes) {
+            threads.emplace_back([channel] { Echo(channel); });
+        });
+        while (session->SendKeepAlive()) std::this_thread::sleep_for(1ms);
+    };
+    const LoopbackAgent::Settings settings{.ServerFlags = 0,
+                                           .Services = {{0x30, {1, 1, 1}}, {0x31, {1, 1, 1}}}};
+    LoopbackAgent agent(settings, serve), namesake(settings, serve);
+    const auto entry = agent.MakeEntry({});
+    const ComputerIdentifier computer(entry);
+    const auto open = [](uint16_t id, const ComputerIdentifier& at) {
         std::shared_ptr<StreamSocket> socket;
         uint16_t version;
-        EXPECT_FALSE(computer.OpenServiceSocket({id, 1, 1}, &GetDefaultClientAuthProvider(), socket,
-                                                version));
+        EXPECT_FALSE(
+            at.OpenServiceSocket({id, 1, 1}, &GetDefaultClientAuthProvider(), socket, version));
         return socket;
     };
-    auto first = open(0x30), second = open(0x31);
+    auto first = open(0x30, computer), second = open(0x31, computer);
     EXPECT_TRUE(Echoes(*first));
     EXPECT_TRUE(Echoes(*second));
     EXPECT_EQ(sessions, 1);
     first.reset();
     EXPECT_TRUE(Echoes(*second));
     second.reset();
-    EXPECT_TRUE(Echoes(*open(0x30)));
+    first = open(0x30, computer);
+    EXPECT_TRUE(Echoes(*first));
     EXPECT_EQ(sessions, 2);
+
+    // Another agent with the same name and id.
+    const ComputerIdentifier other(entry, namesake.MakeEntry({})->Addresses.front());
+    EXPECT_TRUE(Echoes(*open(0x30, other)));
+    EXPECT_EQ(sessions, 3);
 }
 
 TEST(ComputerIdentifier, IsOrderedByNameAndServer) {

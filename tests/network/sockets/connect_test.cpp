@@ -1,13 +1,17 @@
 #include "network/sockets/connect.h"
 
 #include <gtest/gtest.h>
+#include <linux/filter.h>
 #include <sys/un.h>
 
+#include <cstring>
+#include <filesystem>
 #include <future>
 #include <numeric>
 #include <thread>
 
 #include "network/sockets/framed_connection.h"
+#include "network/sockets/pipe_objects.h"
 #include "support/temporary_folder.h"
 #include "support/thrown_error.h"
 
@@ -135,6 +139,28 @@ TEST(StreamSocket, APeerThatSaysNothingIsDead) {
     EXPECT_FALSE(full.Socket->Send(std::vector<uint8_t>(10'000'000)));
 }
 
+// A peer that reads nothing is alive while its machine answers.
+TEST(StreamSocket, WaitsForWhoeverLives) {
+    const Listener listener;
+    Common::Descriptor client(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(connect(client.Get(), listener.Address.Get(), listener.Address.GetLength()), 0);
+    const Common::Descriptor peer(accept(listener.Socket.Get(), nullptr, nullptr));
+    const auto socket = CreateInterruptibleSocket(std::move(client), TcpSocketType, 1s);
+
+    const std::vector<uint8_t> data(20'000'000);
+    std::vector<uint8_t> received(data.size());
+    auto sent = std::async([&] { return socket->Send(data); });
+    EXPECT_EQ(sent.wait_for(1300ms), std::future_status::timeout);
+    EXPECT_EQ(recv(peer.Get(), received.data(), data.size(), MSG_WAITALL), ssize_t(data.size()));
+    EXPECT_TRUE(sent.get());
+
+    // From now on no packet arrives there.
+    sock_filter drop_all = BPF_STMT(BPF_RET | BPF_K, 0);
+    const sock_fprog program{1, &drop_all};
+    ASSERT_EQ(setsockopt(peer.Get(), SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof(program)), 0);
+    EXPECT_FALSE(socket->Send(data));
+}
+
 TEST(StreamSocket, ConnectsInTimeOrNotAtAll) {
     SocketAddress closed;
     {
@@ -172,6 +198,52 @@ TEST(StreamSocket, ConnectsToNamedPipes) {
     uint32_t value;
     ASSERT_EQ(read(peer.Get(), &value, sizeof(value)), 4);
     EXPECT_EQ(value, 2u);
+}
+
+TEST(StreamSocket, PassesObjectsOverPipes) {
+    const auto count_descriptors = [] {
+        return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+    };
+    const ucred self{getpid(), getuid(), getgid()};
+    const int descriptors[] = {0, 1, 2, 0, 1};
+    const ConstBytes numbers = AsBytes(descriptors);
+    const struct {
+        ObjectType sent, wanted;
+        ConstBytes object;
+        size_t size;  // that is wanted
+        bool is_passed;
+    } cases[] = {
+        {CredentialsObject, CredentialsObject, AsBytes(self), sizeof(self), true},
+        {DescriptorsObject, DescriptorsObject, numbers.first(4), 4, true},
+        {OtherDescriptorsObject, DescriptorsObject, numbers, 20, true},
+        {DescriptorsObject, DescriptorsObject, numbers, 4, false},
+        {DescriptorsObject, DescriptorsObject, numbers, 16, false},
+        {DescriptorsObject, DescriptorsObject, numbers.first(4), 8, false},
+        {DescriptorsObject, CredentialsObject, numbers.first(12), 12, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        int ends[2];
+        ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
+        const auto near = CreateInterruptibleSocket(Common::Descriptor(ends[0]), PipeSocketType);
+        const auto far = CreateInterruptibleSocket(Common::Descriptor(ends[1]), PipeSocketType);
+        auto sent = std::async(std::launch::async, SendObject, std::ref(*near), c.sent, c.object);
+        const auto open = count_descriptors();
+        std::vector<uint8_t> object(c.size);
+        EXPECT_EQ(ReceiveObject(*far, c.wanted, object), c.is_passed);
+        EXPECT_EQ(sent.get(), c.is_passed);
+        if (c.wanted == CredentialsObject && c.is_passed) {
+            EXPECT_TRUE(std::ranges::equal(object, c.object));
+        } else if (c.is_passed) {
+            std::vector<int> passed(c.size / sizeof(int));
+            std::memcpy(passed.data(), object.data(), object.size());
+            for (const int descriptor : passed) EXPECT_EQ(close(descriptor), 0);
+        }
+        EXPECT_EQ(count_descriptors(), open);
+    }
+
+    Pair pair;  // of a type that carries bytes only
+    EXPECT_FALSE(SendObject(*pair.Socket, DescriptorsObject, numbers));
 }
 
 TEST(FramedConnection, ReadsMessageByMessage) {

@@ -258,31 +258,75 @@ TEST_F(SSLClientTest, RefusesANewHandshakeOnTheWay) {
     EXPECT_EQ(received.get(), "");
 }
 
+// A server that asks for new handshakes, and reads none of the answers.
+class DeafServer {
+public:
+    DeafServer(Common::Descriptor descriptor, const std::string& certificate)
+        : descriptor_(std::move(descriptor)),
+          context_(SSL_CTX_new(TLS_server_method()), SSL_CTX_free) {
+        SSL_CTX_use_certificate_file(context_.get(), certificate.c_str(), SSL_FILETYPE_PEM);
+        SSL_CTX_use_PrivateKey_file(context_.get(), certificate.c_str(), SSL_FILETYPE_PEM);
+        ssl_.reset(SSL_new(context_.get()));
+        SSL_set_fd(ssl_.get(), descriptor_.Get());
+        EXPECT_EQ(SSL_accept(ssl_.get()), 1);
+    }
+
+    bool Ask() { return SSL_renegotiate(ssl_.get()) == 1 && SSL_do_handshake(ssl_.get()) == 1; }
+    void Send(char byte) { EXPECT_EQ(SSL_write(ssl_.get(), &byte, 1), 1); }
+    void DropAnswers() const {
+        char buffer[1000];
+        while (recv(descriptor_.Get(), buffer, sizeof(buffer), MSG_DONTWAIT) > 0) {
+        }
+    }
+
+private:
+    const Common::Descriptor descriptor_;
+    const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context_;
+    std::unique_ptr<SSL, decltype(&SSL_free)> ssl_{nullptr, SSL_free};
+};
+
 TEST_F(SSLClientTest, KeepsFewAnswersForAPeerThatReadsNone) {
     int ends[2];
     ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
-    auto server = std::async([&, descriptor = ends[1]] {
+    auto asked = std::async([&, descriptor = ends[1]] {
         sigset_t signals;
         sigemptyset(&signals);
         sigaddset(&signals, SIGPIPE);
         pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-        const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context(
-            SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
-        SSL_CTX_use_certificate_file(context.get(), GetPem().c_str(), SSL_FILETYPE_PEM);
-        SSL_CTX_use_PrivateKey_file(context.get(), GetPem().c_str(), SSL_FILETYPE_PEM);
-        const std::unique_ptr<SSL, decltype(&SSL_free)> ssl(SSL_new(context.get()), SSL_free);
-        SSL_set_fd(ssl.get(), descriptor);
-        EXPECT_EQ(SSL_accept(ssl.get()), 1);
-        int asked = 0;
-        while (SSL_renegotiate(ssl.get()) == 1 && SSL_do_handshake(ssl.get()) == 1) ++asked;
-        close(descriptor);
-        return asked;
+        DeafServer server(Common::Descriptor(descriptor), GetPem());
+        int count = 0;
+        while (server.Ask()) ++count;
+        return count;
     });
     auto client = CreateSSLClient(
         settings_, CreateInterruptibleSocket(Common::Descriptor(ends[0]), PipeSocketType));
     EXPECT_EQ(Receive(*client, 1), "");
     client.reset();
-    EXPECT_GT(server.get(), 100);
+    EXPECT_GT(asked.get(), 100);
+}
+
+TEST_F(SSLClientTest, WaitsForNobodyWithItsAnswers) {
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
+    const int smallest = 0;
+    setsockopt(ends[0], SOL_SOCKET, SO_SNDBUF, &smallest, sizeof(smallest));
+    auto accepted = std::async([&, descriptor = ends[1]] {
+        return std::make_unique<DeafServer>(Common::Descriptor(descriptor), GetPem());
+    });
+    const auto client = CreateSSLClient(
+        settings_, CreateInterruptibleSocket(Common::Descriptor(ends[0]), PipeSocketType));
+    const auto server = accepted.get();
+
+    // Now and then there is room for some answers, and never for all that wait.
+    for (int round = 1; round <= 20; ++round) {
+        for (int i = 0; i < 100; ++i) ASSERT_TRUE(server->Ask());
+        server->Send('a');
+        EXPECT_EQ(Receive(*client, 1), "a");
+        if (round % 10 == 0) server->DropAnswers();
+    }
+    const auto start = std::chrono::steady_clock::now();
+    client->ShutdownSend();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
 }
 
 TEST_F(SSLClientTest, RestartsOverTheSameSocket) {
