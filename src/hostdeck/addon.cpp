@@ -107,8 +107,13 @@ void HostdeckAddon::Run() {
     }
 }
 
-void HostdeckAddon::Shutdown() {
+void HostdeckAddon::RequestStop() {
+    task_manager_.Close();
     stop_event_.Set();  // ends the mount tool and what else requests wait for
+}
+
+void HostdeckAddon::Shutdown() {
+    RequestStop();
     transport_.Stop();
     task_manager_.Stop();
     TraceFailureOf([&] { mounts_.PurgeAllDevices(kHost); });  // now that nobody mounts any more

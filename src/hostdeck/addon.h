@@ -30,7 +30,7 @@ public:
     explicit HostdeckAddon(Core::ComponentContainer& components);
 
     void OnInitialized() override;
-    void RequestStop() override { stop_event_.Set(); }
+    void RequestStop() override;
 
     // Those of HostdeckHandler.
     Operation GetRecoveryPoints;
@@ -101,8 +101,8 @@ private:
     AddonSettings settings_;
     const Catalogue catalogue_{components_};
     Mounts mounts_{stop_event_};
-    std::mutex configuration_mutex_;   // held while the plan of a resource is found and changed
-    TaskManager task_manager_{*this};  // ends first: its workers use all others
+    ResourceLocks configuration_locks_;  // held while the plan of a resource is found and changed
+    TaskManager task_manager_{*this};    // ends first: its workers use all others
 };
 
 class HostdeckFactory final : public ServiceLifeCycleHandlerFactory {

@@ -26,6 +26,7 @@ enum JsonRpcCode : int32_t {
     kArchiveNotFound = -32011,
     kPasswordWrong = -32012,
     kPlanNotEdited = -32013,
+    kMayHaveBegun = -32014,
 };
 
 // The outcome of an operation of the add-on; by itself success. Operations return it; they also

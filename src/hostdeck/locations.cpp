@@ -69,11 +69,15 @@ String SliceNameToAccountName(const String& slice, Common::Here here) {
     return account.Account;
 }
 
+String GetProductDataFolder() {
+    return Common::JoinPath(
+        Common::QueryDirectoryFullPathByID(Common::KnownDirectory::ProductState), u"Tessarine");
+}
+
+String GetOnlineBackupFolder() { return Common::JoinPath(GetProductDataFolder(), u"OnlineBackup"); }
+
 String GetCertificatePath(const String& slice) {
-    String folder = Common::QueryDirectoryFullPathByID(Common::KnownDirectory::ProductState);
-    for (const char16_t* name : {u"Tessarine", u"OnlineBackup", u"Default"})
-        folder = Common::JoinPath(folder, name);
-    return Common::JoinPath(folder, SliceNameToAccountName(slice) + u".crt");
+    return GetOnlineBackupFolder() + u"/Default/" + SliceNameToAccountName(slice) + u".crt";
 }
 
 void RecoveryPointLocations::WriteTo(Json::Value& result) const {

@@ -26,6 +26,10 @@ Common::String LocationToMountPath(const Common::String& location);
 // the case and whichever way it is written.
 bool IsPathInLocation(const Common::String& location, const Common::String& path);
 
+// Where the agent keeps its data, and that of online storages.
+Common::String GetProductDataFolder();
+Common::String GetOnlineBackupFolder();
+
 // Of a backup in an online storage: its account, and the file of that account's certificate. They
 // throw SystemError for an account of a kind that has none, and for a name that is no file name.
 Common::String SliceNameToAccountName(const Common::String& slice, Common::Here here = {});

@@ -110,6 +110,10 @@ bool HasMetaPair(const Por::ConstUnit& pairs, const String& key, const String& v
     });
 }
 
+bool IsInArchive(const Por::ConstUnit& row, const String& uri) {
+    return GetMetaValue(row[".Attributes.MetaInformation"], u"slice-stream-name") == uri;
+}
+
 bool HasSupportedPanel(const std::set<std::string>& applications) {
     return std::ranges::any_of(std::initializer_list<const char*>{"Plesk", "cPanel", "DirectAdmin",
                                                                   "VirtualMin", "ISPManager"},

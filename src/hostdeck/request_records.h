@@ -103,6 +103,9 @@ Common::String GetMetaValue(const Por::ConstUnit& pairs, const Common::String& k
 bool HasMetaPair(const Por::ConstUnit& pairs, const Common::String& key,
                  const Common::String& value);
 
+// Whether the row's backup lies in the archive with that URI, where others may have backups too.
+bool IsInArchive(const Por::ConstUnit& row, const Common::String& uri);
+
 // Whether one of the applications is a panel that the add-on knows, to the letter.
 bool HasSupportedPanel(const std::set<std::string>& applications);
 

@@ -140,7 +140,7 @@ TEST_F(Load, EachRequestIsAnsweredOnce) {
     }
 }
 
-// A change that the server has been told of must not be made again.
+// A change that the server has been told of must not be made again, and whoever asked hears of it.
 TEST_F(Load, KilledAgentChangesNothingTwice) {
     const struct {
         std::string container, method, parameters, call;
@@ -186,6 +186,10 @@ TEST_F(Load, KilledAgentChangesNothingTwice) {
         WaitUntil([&] { return fs::is_empty(In(container)); }, container);
     for (const char* container : {"", "102"})
         EXPECT_THAT(Read(Out(container) / "waiting"), HasSubstr("result"));
-    for (const auto& change : changes) EXPECT_EQ(count_calls(change.call), 1) << change.method;
+    for (const auto& change : changes) {
+        EXPECT_EQ(count_calls(change.call), 1) << change.method;
+        WaitUntil([&] { return fs::exists(Out(change.container) / change.method); }, "answer");
+        EXPECT_THAT(Read(Out(change.container) / change.method), HasSubstr("\"code\":-32014"));
+    }
     EXPECT_TRUE(fs::is_empty(provider.Path("mounts/0/1766448000")));
 }

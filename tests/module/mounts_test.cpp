@@ -6,14 +6,17 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// One mount of the machine never ends by itself, however much it prints. Another one waits for it,
-// and then for the next start.
-TEST(Mounts, EndWithTheAgent) {
+// One mount of the machine never ends by itself, whether it prints on and on or nothing any more.
+// Another one waits for it, and then for the next start.
+class EndlessMount : public testing::TestWithParam<const char*> {};
+
+TEST_P(EndlessMount, EndsWithTheAgent) {
     Provider provider;
     const fs::path tool = provider.Path("lib/Tessarine/zelvamnt");
     fs::copy_file(tool, tool.string() + ".real");
     provider.Write("lib/Tessarine/zelvamnt", R"(#!/bin/sh
-if grep -q 1766448000 "$4"; then touch "$AGENT_DATA/begun"; while sleep 0.1; do echo x; done; fi
+if grep -q 1766448000 "$4"; then touch "$AGENT_DATA/begun"; )" +
+                                                 std::string(GetParam()) + R"(; fi
 exec "$0.real" "$@"
 )");
     std::thread endless([&] {
@@ -33,6 +36,10 @@ exec "$0.real" "$@"
         EXPECT_EQ(file.path().filename(), "kvd-comm") << "options hold passwords";
 }
 
+INSTANTIATE_TEST_SUITE_P(Mounts, EndlessMount,
+                         testing::Values("while sleep 0.1; do echo x; done",
+                                         "exec sleep 600 >&- 2>&-"));
+
 TEST(Mounts, TakeOddAnswersAndTexts) {
     Provider provider;
     // The server is asked for new certificates first.
@@ -44,6 +51,11 @@ TEST(Mounts, TakeOddAnswersAndTexts) {
     };
     EXPECT_EQ(mount(R"(archive secret\u0000x)")["error"]["code"], -32003);
     EXPECT_EQ(mount("archive secret")["result"]["pathes"].size(), 1u);
+    // A panel's document takes six times its size when it is sent.
+    provider.Write("backups/container-2/disk1/home/metadata.json", std::string(3 << 20, '\1'));
+    const Json::Value refused =
+        provider.Ask("getPanelMetaData", R"({"recoveryPoint": 1766966400})", "101")["error"];
+    EXPECT_NE(refused["message"].asString().find("larger than 16 MiB"), std::string::npos);
 
     provider.Write("lib/Tessarine/post_mount.py", "#!/bin/sh\necho broken; exit 3\n");
     const std::string text =
@@ -81,6 +93,9 @@ TEST(Mounts, OfContainersAreTheirOwnInSharedArchives) {
             provider.Ask("getPanelMetaData", R"({"recoveryPoint": 1766534400})", "102")["result"],
             ask("getPanelMetaData"));
         EXPECT_TRUE(ask("recoverMachine").isObject());
+        EXPECT_TRUE(
+            provider.Ask("recoverMachine", R"({"recoveryPoint": 1766534400})", "102")["result"]
+                .isObject());
     }
     for (const Json::Value& recovery : provider.ReadJson("server/recoveries.json"))
         EXPECT_EQ(recovery["backupId"], backup);

@@ -13,15 +13,19 @@ void WaitForRequest(const Provider& provider, const char* request) {
 }  // namespace
 
 // The list of plans comes bit by bit. One that is cut short must not look like one without a plan.
+// Others don't wait for it.
 TEST(Stop, MakesNoPlanForAResourceThatMayHaveOne) {
     Provider provider;
+    provider.Write("server/faults.json", R"([{"request": "/subscriptions/", "delay": 60}])");
     Json::Value answer;
     std::thread panel(
         [&] { answer = provider.Ask("configureBackup", R"({"isEnabled":1})", "102"); });
     WaitForRequest(provider, "POST /bc/api/subscriptions/");
+    EXPECT_TRUE(
+        provider.Ask("configureBackup", R"({"isEnabled":1})", "101", 30)["result"].isObject());
     provider.agent.Stop(SIGTERM);
     panel.join();
-    EXPECT_EQ(answer["error"]["message"], "Hostdeck: exit");
+    EXPECT_EQ(answer["error"]["code"], -32014);
     EXPECT_EQ(provider.ReadText("server/requests.log").find("create_plan"), std::string::npos);
 }
 
@@ -34,6 +38,8 @@ TEST(Stop, DoesNotWaitForAServerThatHangs) {
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(provider.agent.Stop(SIGTERM), 0);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
+    provider.Write("server/faults.json", "[]");
+    provider.StartAgent();
     panel.join();
-    EXPECT_TRUE(answer.isMember("error"));
+    EXPECT_TRUE(answer.isMember("result"));
 }

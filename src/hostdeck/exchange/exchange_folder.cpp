@@ -5,6 +5,7 @@
 #include <linux/openat2.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -25,32 +26,58 @@ using Common::TraceErrorAtLevel4;
 
 namespace {
 
-constexpr off_t kLargestRequest = 1 << 20;
+constexpr uint64_t kLargestRequest = 1 << 20;
 constexpr time_t kOldestRequest = 120;  // seconds
-constexpr time_t kBegun = 0;            // when a request was written that has begun
 
-// Where the kernel can't keep a path within a root, no links are followed at all.
-Descriptor OpenWithoutLinks(const Descriptor& root, const char* path) {
+// What the kernel knows by itself. A customer's program may answer for a file system: to ask that
+// can keep a thread, and the agent's process, for ever.
+bool GetStatus(const Descriptor& folder, const char* name, struct statx& status) {
+    return statx(folder.Get(), name,
+                 AT_EMPTY_PATH | AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT | AT_STATX_DONT_SYNC,
+                 STATX_BASIC_STATS | STATX_MNT_ID, &status) == 0;
+}
+
+dev_t GetDevice(const struct statx& status) {
+    return makedev(status.stx_dev_major, status.stx_dev_minor);
+}
+
+// Whether both are on one file system, or this one is on a disk, which customers can't mount.
+bool IsSafe(const Descriptor& folder, const Descriptor& root) {
+    struct statx status, usual;
+    return GetStatus(folder, "", status) && GetStatus(root, "", usual) &&
+           (status.stx_dev_major != 0 || GetDevice(status) == GetDevice(usual));
+}
+
+// Where the kernel can't keep a path within a root, or something is mounted there, no links are
+// followed at all.
+Descriptor OpenWithoutLinks(const Descriptor& root, const char* path, bool is_container) {
     Descriptor folder(openat(root.Get(), ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
     std::istringstream names(path);
-    for (std::string name; folder && std::getline(names, name, '/');)
-        if (!name.empty())
-            folder = Descriptor(
-                openat(folder.Get(), name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    for (std::string name; folder && std::getline(names, name, '/');) {
+        if (name.empty()) continue;
+        folder = Descriptor(
+            openat(folder.Get(), name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        if (folder && is_container && !IsSafe(folder, root)) {
+            folder = Descriptor();
+            errno = EXDEV;
+        }
+    }
     return folder;
 }
 
 // Nothing, with errno set, when it can't be opened.
 Descriptor FindFolder(const std::string& root, const char* path) {
+    const bool is_container = root != "/";
     const Descriptor top(open(root.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     if (!top) return Descriptor();
     open_how how = {};
     how.flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
-    how.resolve = RESOLVE_IN_ROOT | RESOLVE_NO_MAGICLINKS;
+    how.resolve = RESOLVE_IN_ROOT | RESOLVE_NO_MAGICLINKS | (is_container ? RESOLVE_NO_XDEV : 0);
     for (int tries = 0; tries < 100; ++tries) {
         const long opened = syscall(SYS_openat2, top.Get(), path, &how, sizeof how);
         if (opened >= 0) return Descriptor(static_cast<int>(opened));
-        if (errno == ENOSYS || errno == EPERM) return OpenWithoutLinks(top, path);
+        if (errno == ENOSYS || errno == EPERM || errno == EXDEV)
+            return OpenWithoutLinks(top, path, is_container);
         if (errno != EAGAIN && errno != EINTR) break;  // a rename somewhere was in the way
     }
     return Descriptor();
@@ -71,9 +98,9 @@ Descriptor FindAnswersFolder(const std::string& root, const Descriptor& requests
 
 // Whether the name still stands for the request that was taken.
 bool IsThere(const Descriptor& folder, const std::string& name, const RequestFile& request) {
-    struct stat entry;
-    return fstatat(folder.Get(), name.c_str(), &entry, AT_SYMLINK_NOFOLLOW) == 0 &&
-           entry.st_dev == request.device && entry.st_ino == request.inode;
+    struct statx entry;
+    return GetStatus(folder, name.c_str(), entry) && GetDevice(entry) == request.device &&
+           entry.stx_ino == request.inode;
 }
 
 // A file that grows meanwhile is read as far as it was when it was taken.
@@ -100,9 +127,15 @@ bool WriteText(const Descriptor& file, const std::string& text) {
     return true;
 }
 
-void TraceFailure(const Common::ErrorText& text, const std::string& root, const std::string& name) {
+Error MakeError(const Common::ErrorText& text, const std::string& root, const std::string& name) {
     Error error(text, root, name);
-    TraceErrorAtLevel4(Common::AddPosixError(error, errno));
+    return Common::AddPosixError(error, errno);
+}
+
+// Gives the failure, if it can't.
+Error DeleteRequest(const Descriptor& folder, const std::string& root, const std::string& name) {
+    if (unlinkat(folder.Get(), name.c_str(), 0) == 0 || errno == ENOENT) return {};
+    return MakeError(Messages::CannotDeleteRequest, root, name);
 }
 
 // Writes a file with a name of its own, which nobody reads yet. Gives the name, or "" with errno
@@ -127,34 +160,40 @@ std::string WriteTemporaryFile(const Descriptor& folder, const std::string& text
 Descriptor OpenFolder(const std::string& root, const char* path) {
     Descriptor folder = FindFolder(root, path);
     if (folder) return folder;
-    Error error(Messages::CannotOpenExchangeFolder, root, path);
-    throw Common::AddPosixError(error, errno);
+    throw MakeError(Messages::CannotOpenExchangeFolder, root, path);
 }
 
 std::optional<RequestFile> TakeRequest(const std::string& root, const std::string& name) {
     const Descriptor folder = OpenFolder(root, kExchangeInFolder);
     const Descriptor entry(openat(folder.Get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    struct stat status;
-    if (!entry || fstat(entry.Get(), &status) != 0) return std::nullopt;
+    struct statx status, parent;
+    if (!entry || !GetStatus(entry, "", status) || !GetStatus(folder, "", parent) ||
+        S_ISDIR(status.stx_mode))
+        return std::nullopt;
 
-    RequestFile request{{}, status.st_dev, status.st_ino};
-    if (S_ISREG(status.st_mode) && status.st_size <= kLargestRequest) {
+    RequestFile request{{},
+                        GetDevice(status),
+                        status.stx_ino,
+                        status.stx_mtime.tv_sec == time_t(RequestMark::Begun)};
+    const bool is_mount = status.stx_mnt_id != parent.stx_mnt_id;
+    if (S_ISREG(status.stx_mode) && status.stx_size <= kLargestRequest && !is_mount) {
         const Descriptor file(open(PathOf(entry).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
         if (file)
-            request.text = ReadText(file, status.st_size);
+            request.text = ReadText(file, status.stx_size);
         else
-            TraceFailure(Messages::CannotReadRequest, root, name);
+            TraceErrorAtLevel4(MakeError(Messages::CannotReadRequest, root, name));
     }
     return request;
 }
 
-void MarkRequestAsBegun(const std::string& root, const std::string& name,
-                        const RequestFile& request) {
+void MarkRequest(const std::string& root, const std::string& name, const RequestFile& request,
+                 RequestMark mark) {
     const Descriptor folder = OpenFolder(root, kExchangeInFolder);
-    const timespec times[] = {{0, UTIME_OMIT}, {kBegun, 0}};
-    if (IsThere(folder, name, request) &&
-        utimensat(folder.Get(), name.c_str(), times, AT_SYMLINK_NOFOLLOW) != 0)
-        TraceFailure(Messages::CannotReadRequest, root, name);
+    const Descriptor entry(openat(folder.Get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    const timespec times[] = {{0, UTIME_OMIT}, {time_t(mark), 0}};
+    if (entry && IsThere(entry, "", request) &&
+        utimensat(AT_FDCWD, PathOf(entry).c_str(), times, 0) != 0)
+        throw MakeError(Messages::CannotMarkRequest, root, name);
 }
 
 void WriteAnswer(const std::string& root, const std::string& name, const RequestFile& request,
@@ -162,41 +201,40 @@ void WriteAnswer(const std::string& root, const std::string& name, const Request
     const Descriptor requests = OpenFolder(root, kExchangeInFolder);
     const Descriptor answers = FindAnswersFolder(root, requests);
     const std::string temporary = WriteTemporaryFile(answers, answer);
-    if (temporary.empty()) TraceFailure(Messages::CannotWriteAnswer, root, name);
+    if (temporary.empty()) TraceErrorAtLevel4(MakeError(Messages::CannotWriteAnswer, root, name));
 
     // A panel that has its answer may use the name again at once: so the request goes first.
-    if (IsThere(requests, name, request)) unlinkat(requests.Get(), name.c_str(), 0);
-    if (temporary.empty() ||
-        renameat(answers.Get(), temporary.c_str(), answers.Get(), name.c_str()) == 0)
-        return;
-    TraceFailure(Messages::CannotWriteAnswer, root, name);
-    unlinkat(answers.Get(), temporary.c_str(), 0);
+    Error failure;
+    if (IsThere(requests, name, request)) failure = DeleteRequest(requests, root, name);
+    if (!temporary.empty() &&
+        renameat(answers.Get(), temporary.c_str(), answers.Get(), name.c_str()) != 0) {
+        TraceErrorAtLevel4(MakeError(Messages::CannotWriteAnswer, root, name));
+        unlinkat(answers.Get(), temporary.c_str(), 0);
+    }
+    if (failure) throw failure;
 }
 
-std::vector<std::string> ListRequests(const std::string& root, size_t limit, bool delete_old,
+std::vector<std::string> ListRequests(const std::string& root, size_t limit, bool is_new,
                                       const std::stop_token& stop) {
     const Descriptor folder = OpenFolder(root, kExchangeInFolder);
     const int listed = openat(folder.Get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     const std::unique_ptr<DIR, int (*)(DIR*)> entries(listed < 0 ? nullptr : fdopendir(listed),
                                                       closedir);
-    if (!entries) {
-        Error error(Messages::CannotOpenExchangeFolder, root, kExchangeInFolder);
-        throw Common::AddPosixError(error, errno);
-    }
+    if (!entries) throw MakeError(Messages::CannotOpenExchangeFolder, root, kExchangeInFolder);
     const time_t now = time(nullptr);
     std::vector<std::string> names;
-    while (!stop.stop_requested() && (names.size() < limit || delete_old)) {
+    while (!stop.stop_requested() && (names.size() < limit || is_new)) {
         const dirent* const entry = readdir(entries.get());
         if (!entry) break;
-        struct stat status;
-        if (fstatat(folder.Get(), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0 ||
-            S_ISDIR(status.st_mode))
-            continue;
-        if (delete_old && now - status.st_mtime > kOldestRequest) {
-            TraceErrorAtLevel4(
-                Error(Messages::RequestTooOld, entry->d_name, now - status.st_mtime));
-            unlinkat(folder.Get(), entry->d_name, 0);
-        } else if (status.st_mtime != kBegun && names.size() < limit) {
+        struct statx status;
+        if (!GetStatus(folder, entry->d_name, status) || S_ISDIR(status.stx_mode)) continue;
+        const time_t written = status.stx_mtime.tv_sec;
+        const bool has_begun = written == time_t(RequestMark::Begun);
+        const bool is_marked = written <= time_t(RequestMark::Unanswerable);
+        if (is_new && !has_begun && now - written > kOldestRequest) {
+            TraceErrorAtLevel4(Error(Messages::RequestTooOld, entry->d_name, now - written));
+            if (const Error failure = DeleteRequest(folder, root, entry->d_name)) throw failure;
+        } else if ((is_new || !is_marked) && names.size() < limit) {
             names.push_back(entry->d_name);
         }
     }

@@ -1,10 +1,14 @@
 #include "hostdeck/exchange/file_observer.h"
 
+#include <poll.h>
+#include <sys/eventfd.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <set>
 #include <sstream>
 
+#include "core/common/error_record.h"
 #include "core/common/tracing.h"
 #include "core/process/command.h"
 #include "hostdeck/exchange/exchange_folder.h"
@@ -32,8 +36,9 @@ std::set<std::string> ParseContainerRoots(const std::string& output) {
 FileObserver::FileObserver(bool has_containers, RequestList& requests)
     : has_containers_(has_containers),
       requests_(requests),
-      events_(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {
-    if (events_) return;
+      events_(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)),
+      wake_(eventfd(0, EFD_CLOEXEC)) {
+    if (events_ && wake_) return;
     Error error(Messages::ObserverFailed);
     throw Common::AddPosixError(error, errno);
 }
@@ -49,45 +54,61 @@ void FileObserver::Update() {
                 output);
         roots = ParseContainerRoots(output);
     }
-    for (const auto& [root, watch] : std::map(watches_))
-        if (!roots.contains(root)) Forget(root);
-    for (const std::string& root : roots) Common::TraceExceptionOf([&] { Watch(root); });
+    {
+        const std::lock_guard lock(mutex_);
+        for (const auto& [watch, root] : std::map(roots_))
+            if (!roots.contains(root)) RemoveWatch(root);
+    }
+    for (const std::string& root : roots) requests_.Add({root, "/", RequestKind::Watch});
 }
 
-// The kernel gives the same number for the same folder; another one means that it was replaced.
-void FileObserver::Watch(const std::string& root) {
+bool FileObserver::Watch(const std::string& root) {
     int watch = -1;
     try {
         const Common::Descriptor folder = OpenFolder(root, kExchangeInFolder);
         // Where there is a watch already, a mask that replaced its own would lose what comes now.
         watch = inotify_add_watch(events_.Get(), PathOf(folder).c_str(), IN_MOVED_TO | IN_MASK_ADD);
-    } catch (const Error&) {
-        Forget(root);
-        if (has_containers_) return;  // a container without a panel
-        throw;
+    } catch (const Error& error) {
+        const Error cause = error.FindByCode(Common::kPosixErrorCode);
+        if (!has_containers_ || cause.GetNumberParameter("code") != ENOENT) throw;
+        Forget(root);  // a container without a panel
+        return false;
     }
-    const auto known = watches_.find(root);
-    if (known != watches_.end() && known->second == watch) return;
-    Forget(root);
     if (watch < 0) {
         Error error(Messages::CannotWatchFolder, root);
         throw Common::AddPosixError(error, errno);
     }
-    watches_[root] = watch;
+    // The kernel gives the same number for the same folder; another one means that it was replaced.
+    const std::lock_guard lock(mutex_);
+    if (const auto known = roots_.find(watch); known != roots_.end() && known->second == root)
+        return false;
+    RemoveWatch(root);
     roots_[watch] = root;
     TraceTextAtLevel2(u"FileObserver::AppendFolder: folder '{0}' successfully added", root);
-    requests_.Add({root, "", RequestKind::FirstScan});
+    return true;
 }
 
 void FileObserver::Forget(const std::string& root) {
-    const auto known = watches_.extract(root);
-    if (!known) return;
-    inotify_rm_watch(events_.Get(), known.mapped());
-    roots_.erase(known.mapped());
+    const std::lock_guard lock(mutex_);
+    RemoveWatch(root);
+}
+
+void FileObserver::RemoveWatch(const std::string& root) {
+    const auto known = std::ranges::find(roots_, root, &std::pair<const int, std::string>::second);
+    if (known == roots_.end()) return;
+    inotify_rm_watch(events_.Get(), known->first);
+    roots_.erase(known);
     TraceTextAtLevel2(u"FileObserver::RemoveFolder: folder '{0}' successfully removed", root);
 }
 
-void FileObserver::ReadEvents() {
+void FileObserver::WakeUp() { eventfd_write(wake_.Get(), 1); }
+
+void FileObserver::WaitForRequests(int milliseconds) {
+    pollfd sources[] = {{events_.Get(), POLLIN, 0}, {wake_.Get(), POLLIN, 0}};
+    if (poll(sources, std::size(sources), milliseconds) < 0 && errno != EINTR) {
+        Error error(Messages::ObserverFailed);
+        throw Common::AddPosixError(error, errno);
+    }
     alignas(inotify_event) char buffer[32768];
     const ssize_t size = read(events_.Get(), buffer, sizeof buffer);
     for (ssize_t position = 0; position < size;) {
@@ -98,11 +119,12 @@ void FileObserver::ReadEvents() {
 }
 
 void FileObserver::HandleEvent(const inotify_event& event) {
+    const std::lock_guard lock(mutex_);
     if (event.mask & IN_Q_OVERFLOW)  // events were lost
-        for (const auto& [root, watch] : watches_) requests_.Add({root, "", RequestKind::Scan});
+        for (const auto& [watch, root] : roots_) requests_.Add({root, "", RequestKind::Scan});
     const auto root = roots_.find(event.wd);
     if (root == roots_.end()) return;  // of a folder that is watched no more
-    if (event.mask & (IN_UNMOUNT | IN_IGNORED)) return Forget(std::string(root->second));
+    if (event.mask & (IN_UNMOUNT | IN_IGNORED)) return RemoveWatch(std::string(root->second));
     if (event.mask & IN_MOVED_TO && !(event.mask & IN_ISDIR) && event.len > 0)
         requests_.Add({root->second, event.name});
 }

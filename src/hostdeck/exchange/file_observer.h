@@ -3,6 +3,7 @@
 #include <sys/inotify.h>
 
 #include <map>
+#include <mutex>
 
 #include "core/file/posix_descriptor.h"
 #include "hostdeck/exchange/request_list.h"
@@ -10,30 +11,35 @@
 namespace VizOdiziv::Hostdeck {
 
 // Watches the exchange folders, the machine's own or those of all its containers, and lists the
-// requests that are moved into them. One thread uses it. A folder that fails is traced, and the
-// others go on.
+// requests that are moved into them.
 class FileObserver {
 public:
     // Throws when the kernel gives no more observers.
     FileObserver(bool has_containers, RequestList& requests);
 
-    // Follows containers that came or went, and folders that were replaced. New ones are to be
-    // scanned: the kernel tells only of what comes.
+    // Follows containers that came or went. It opens none of their folders, but lists them to be
+    // watched, which some may have to be anew.
     void Update();
 
-    int GetDescriptor() const { return events_.Get(); }  // readable when something has come
-    void ReadEvents();
+    // Lists what has come, or what comes first within the time.
+    void WaitForRequests(int milliseconds);
+    void WakeUp();  // ends that wait, and all others
+
+    // For the workers of the root, since its file system may keep them for ever. True when the
+    // folder is a new one, which has to be scanned: the kernel tells only of what comes.
+    bool Watch(const std::string& root);
+    void Forget(const std::string& root);
 
 private:
-    void Watch(const std::string& root);
-    void Forget(const std::string& root);
+    void RemoveWatch(const std::string& root);  // by who has the lock
     void HandleEvent(const inotify_event& event);
 
     const bool has_containers_;
     RequestList& requests_;
     const Common::Descriptor events_;
-    std::map<std::string, int> watches_;  // by root
-    std::map<int, std::string> roots_;    // by watch
+    const Common::Descriptor wake_;
+    std::mutex mutex_;
+    std::map<int, std::string> roots_;  // by watch
 };
 
 }  // namespace VizOdiziv::Hostdeck

@@ -1,6 +1,8 @@
 #pragma once
 
+#include "core/common/message_id.h"
 #include "hostdeck/exchange/json_rpc.h"
+#include "hostdeck/exchange/request_list.h"
 #include "hostdeck/resource.h"
 
 namespace VizOdiziv::Hostdeck {
@@ -32,5 +34,23 @@ public:
     virtual Operation GetPanelMetaData = 0;
     virtual Operation EditBackupPlan = 0;
 };
+
+// What a panel may ask for.
+struct Method {
+    struct Parameter {
+        Common::MessageId absent;  // the answer when it has neither of the names
+        const char* name;
+        const char* other_name = name;
+    };
+
+    const char* name;
+    HostdeckHandler::Operation HostdeckHandler::*operation;  // null: gives the resource's id
+    RequestKind kind;
+    std::initializer_list<Parameter> parameters = {};  // those that have to be there
+    bool only_once = false;                            // must not be carried out twice
+    bool only_machine = false;                         // containers may not ask
+};
+
+const Method* FindMethod(const std::string& name);  // null when there is none
 
 }  // namespace VizOdiziv::Hostdeck

@@ -1,9 +1,9 @@
 #include "hostdeck/exchange/json_rpc.h"
 
 #include <algorithm>
-#include <map>
 #include <mutex>
 
+#include "hostdeck/exchange/handler.h"
 #include "hostdeck/exchange/messages.h"
 #include "hostdeck/json.h"
 
@@ -27,33 +27,6 @@ Json::Value NullIf(bool is_unknown, const Json::Value& value) {
     return is_unknown ? Json::Value() : value;
 }
 
-Method MethodIdFromName(const std::string& name) {
-    static const std::map<std::string, Method> methods{
-        {"getRecoveryPoints", Method::GetRecoveryPoints},
-        {"mount", Method::Mount},
-        {"unmount", Method::Unmount},
-        {"unmountAll", Method::UnmountAll},
-        {"getBackupInfo", Method::GetBackupInfo},
-        {"recoverMachine", Method::RecoverMachine},
-        {"runBackup", Method::RunBackup},
-        {"getPermissions", Method::GetPermissions},
-        {"configureBackup", Method::ConfigureBackup},
-        {"getCloudArchivesTotalSize", Method::GetCloudArchivesTotalSize},
-        {"getBackupConsoleSsoUrl", Method::GetBackupConsoleSsoUrl},
-        {"getCloudGroupInfo", Method::GetCloudGroupInfo},
-        {"getCloudUserInfo", Method::GetCloudUserInfo},
-        {"setCloudUserInfo", Method::SetCloudUserInfo},
-        {"getBackupPlanInfo", Method::GetBackupPlanInfo},
-        {"getBackupProgress", Method::GetBackupProgress},
-        {"getInstanceInfo", Method::GetInstanceInfo},
-        {"getPanelMetaData", Method::GetPanelMetaData},
-        {"configureAAVBPlan", Method::ConfigureAAVBPlan},
-        {"editBackupPlan", Method::EditBackupPlan},
-    };
-    const auto found = methods.find(name);
-    return found == methods.end() ? Method::None : found->second;
-}
-
 }  // namespace
 
 JsonRpcRequest::JsonRpcRequest(std::span<const char> text) : result_(Parse(text)) {}
@@ -73,26 +46,14 @@ HostdeckError JsonRpcRequest::Parse(std::span<const char> text) {
     if (!HasMember(request, "id")) return refuse(kInvalidRequest, Messages::IdAbsent);
     id_ = GetMember(request, "id").asInt();
     if (!HasMember(request, "method")) return refuse(kInvalidRequest, Messages::MethodAbsent);
-    method_name_ = ToText(GetMember(request, "method"));
-    method_ = MethodIdFromName(method_name_);
-    if (method_ == Method::None) return refuse(kMethodNotFound, Messages::MethodUndefined);
+    const Method* const method = FindMethod(ToText(GetMember(request, "method")));
+    if (!method) return refuse(kMethodNotFound, Messages::MethodUndefined);
     if (!HasMember(request, "params")) return refuse(kInvalidRequest, Messages::ParamsAbsent);
     params_ = GetMember(request, "params");
-
-    const auto is_missing = [&](const char* name, std::initializer_list<Method> needed_by) {
-        return std::ranges::find(needed_by, method_) != needed_by.end() &&
-               !HasMember(params_, name);
-    };
-    using enum Method;
-    const auto of_slices = {Mount, Unmount, RecoverMachine, GetPanelMetaData};
-    if (is_missing("recoveryPoint", of_slices) && is_missing("sliceURI", of_slices))
-        return refuse(kInvalidRequest, Messages::SliceAbsent);
-    if (is_missing("isEnabled", {ConfigureBackup, ConfigureAAVBPlan}))
-        return refuse(kInvalidRequest, Messages::IsEnabledAbsent);
-    if (is_missing("panelType", {ConfigureAAVBPlan, EditBackupPlan}))
-        return refuse(kInvalidRequest, Messages::PanelTypeAbsent);
-    if (is_missing("searchByPrePost", {EditBackupPlan}))
-        return refuse(kInvalidRequest, Messages::SearchByPrePostAbsent);
+    for (const auto& [absent, name, other_name] : method->parameters)
+        if (!HasMember(params_, name) && !HasMember(params_, other_name))
+            return refuse(kInvalidRequest, absent);
+    method_ = method;
     return {};
 }
 

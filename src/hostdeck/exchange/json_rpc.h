@@ -14,29 +14,7 @@
 //     {"error":{"code":-32601,"message":"..."},"id":7,"jsonrpc":"2.0"}
 namespace VizOdiziv::Hostdeck {
 
-enum class Method : uint32_t {
-    None,
-    GetRecoveryPoints,
-    Mount,
-    Unmount,
-    UnmountAll,
-    GetBackupInfo,
-    RecoverMachine,
-    RunBackup,
-    GetPermissions,
-    ConfigureBackup,
-    GetCloudArchivesTotalSize,
-    GetBackupConsoleSsoUrl,
-    GetCloudGroupInfo,
-    GetCloudUserInfo,
-    SetCloudUserInfo,
-    GetBackupPlanInfo,
-    GetBackupProgress,
-    GetInstanceInfo,
-    GetPanelMetaData,
-    ConfigureAAVBPlan,
-    EditBackupPlan,
-};
+struct Method;  // handler.h
 
 class JsonRpcRequest {
 public:
@@ -46,8 +24,7 @@ public:
 
     const HostdeckError& GetResult() const { return result_; }
     int32_t GetId() const { return id_; }
-    Method GetMethod() const { return method_; }
-    const std::string& GetMethodName() const { return method_name_; }
+    const Method* GetMethod() const { return method_; }  // null unless the request is valid
     const Json::Value& GetParams() const { return params_; }
 
     // What may be traced of the request, secrets hidden; of what is no JSON the length alone.
@@ -57,8 +34,7 @@ private:
     HostdeckError Parse(std::span<const char> text);
 
     int32_t id_ = 0;
-    Method method_ = Method::None;
-    std::string method_name_;
+    const Method* method_ = nullptr;
     Json::Value params_;
     std::string trace_text_;
     HostdeckError result_;

@@ -64,6 +64,8 @@ bool RequestList::HasWorker(const std::string& root, const Folder& folder, Reque
             return count(Slow) + count(Mount) < workers;
         case Mount:
             return count(Mount) == 0 && count(Slow) < workers;
+        case Watch:
+            return true;
         default:  // with room for what a scan finds, or it would be in vain
             return folder.waiting_names.size() <= kCapacity / 2 && !folder.at_work.contains("");
     }
@@ -78,6 +80,13 @@ void RequestList::Finish(const Request& request, RequestKind kind) {
     else if (done.next)
         Append(folder, request.name, *done.next);
     if (folder.waiting_names.empty() && folder.at_work.empty()) folders_.erase(request.root);
+}
+
+void RequestList::Forget(const std::string& root) {
+    const std::lock_guard lock(mutex_);
+    Folder& folder = folders_[root];
+    folder.waiting.clear();
+    folder.waiting_names.clear();
 }
 
 }  // namespace VizOdiziv::Hostdeck

@@ -18,14 +18,14 @@ enum class RequestKind {
     Quick,  // neither server nor mount: carried out at once, whatever the others do
     Mount,  // mounts or unmounts: one after the other, each as one of the slow ones
     Slow,   // asks the server or reads a backup: two of a container at once, five of the machine
-    Scan,   // no request, but the folder itself, which has some that were not listed
-    FirstScan,  // the same in a new folder, where some may be too old
+    Watch,  // no request, but the folder itself, which may have been replaced
+    Scan,   // the same, when it has requests that were not listed
 };
 
 // What is to be done for an exchange folder, by its root and the name of the request's file.
 struct Request {
     std::string root;
-    std::string name;  // of a scan: ""
+    std::string name;  // for the folder itself, "/" to watch it and "" to scan it
     RequestKind kind = RequestKind::Quick;
 };
 
@@ -44,6 +44,9 @@ public:
     std::optional<Request> Take();
     bool HasNext();  // whether Take gives one
     void Finish(const Request& request, RequestKind kind);
+
+    // Drops all that waits there. For who is at work there.
+    void Forget(const std::string& root);
 
     void Close() { closed_.request_stop(); }  // from now on Take gives nothing
     std::stop_token GetStopToken() const { return closed_.get_token(); }

@@ -1,12 +1,14 @@
 #include "hostdeck/exchange/request_task.h"
 
 #include <algorithm>
+#include <boost/algorithm/string/replace.hpp>
 #include <map>
 #include <sstream>
 
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "core/process/command.h"
+#include "core/text/string_utils.h"
 #include "hostdeck/exchange/exchange_folder.h"
 #include "hostdeck/exchange/messages.h"
 #include "hostdeck/settings.h"
@@ -23,52 +25,8 @@ namespace {
 
 using enum RequestKind;
 
-// What a method is carried out by.
-struct Entry {
-    Method method;
-    const char16_t* name;  // in traces
-    HostdeckHandler::Operation HostdeckHandler::*operation;
-    RequestKind kind;
-    const char16_t* forbidden = nullptr;  // what containers are told, which may not ask
-    bool is_unrepeatable = false;         // must not be carried out twice
-};
-
-constexpr bool kUnrepeatable = true;
-
 // Of a request or its failure: a customer may send as many as he likes.
 constexpr size_t kLoggedText = 1024;
-
-constexpr Entry kEntries[] = {
-    {Method::GetRecoveryPoints, u"OnGetRecoveryPoints", &HostdeckHandler::GetRecoveryPoints, Slow},
-    {Method::Mount, u"OnMount", &HostdeckHandler::Mount, Mount},
-    {Method::Unmount, u"OnUMount", &HostdeckHandler::UMount, Mount},
-    {Method::UnmountAll, u"OnUMountAll", &HostdeckHandler::UmountAll, Mount},
-    {Method::GetBackupInfo, u"OnGetBackupInfo", &HostdeckHandler::GetBackupInfo, Slow},
-    {Method::RecoverMachine, u"OnRecoverMachine", &HostdeckHandler::Recover, Slow, nullptr,
-     kUnrepeatable},
-    {Method::RunBackup, u"OnRunBackup", &HostdeckHandler::RunBackup, Slow, nullptr, kUnrepeatable},
-    {Method::GetPermissions, u"OnGetPermissions", &HostdeckHandler::GetPermissions, Quick},
-    {Method::ConfigureBackup, u"OnConfigureBackup", &HostdeckHandler::ConfigureBackup, Slow,
-     nullptr, kUnrepeatable},
-    {Method::ConfigureAAVBPlan, u"OnConfigureAAVBPlan", &HostdeckHandler::ConfigureBackup, Slow,
-     nullptr, kUnrepeatable},
-    {Method::GetCloudArchivesTotalSize, u"OnGetCloudArchivesTotalSize",
-     &HostdeckHandler::GetCloudArchivesTotalSize, Quick},
-    {Method::GetBackupPlanInfo, u"OnGetBackupPlanInfo", &HostdeckHandler::GetBackupPlanInfo, Slow},
-    {Method::GetBackupProgress, u"OnGetBackupProgress", &HostdeckHandler::GetBackupProgress, Slow},
-    {Method::GetBackupConsoleSsoUrl, u"OnGetBackupConsoleSsoUrl",
-     &HostdeckHandler::GetBackupConsoleSsoUrl, Slow,
-     u"GETBACKUPCONSOLESSOURL forbidden for containers"},
-    {Method::GetCloudGroupInfo, u"OnGetCloudGroupInfo", &HostdeckHandler::GetCloudGroupInfo, Slow,
-     u"GETCLOUDGROUPINFO forbidden for containers"},
-    {Method::GetCloudUserInfo, u"OnGetCloudUserInfo", &HostdeckHandler::GetCloudUserInfo, Slow,
-     u"GETCLOUDUSERINFO forbidden for containers"},
-    {Method::SetCloudUserInfo, u"OnSetCloudUserInfo", &HostdeckHandler::SetCloudUserInfo, Slow,
-     u"SETCLOUDUSERINFO forbidden for containers", kUnrepeatable},
-    {Method::GetPanelMetaData, u"OnGetPanelMetaData", &HostdeckHandler::GetPanelMetaData, Slow},
-    {Method::EditBackupPlan, u"OnEditBackupPlan", &HostdeckHandler::EditBackupPlan, Slow, nullptr,
-     kUnrepeatable},
-};
 
 HostdeckError Refuse(const Common::ErrorText& trace, Common::MessageId answer,
                      const std::string& container) {
@@ -76,13 +34,14 @@ HostdeckError Refuse(const Common::ErrorText& trace, Common::MessageId answer,
     return {kInternalError, Format(answer, container)};
 }
 
-// One that can't be answered stays, but must not be listed again and again.
-JsonRpcRequest ParseRequest(const Request& waiting, const RequestFile& file) {
+// Nothing for one that can't be answered. It stays, but must not be listed again and again.
+std::optional<JsonRpcRequest> ParseRequest(const Request& waiting, const RequestFile& file) {
     try {
         return JsonRpcRequest(file.text);
     } catch (const Json::Exception&) {
-        MarkRequestAsBegun(waiting.root, waiting.name, file);
-        throw;
+        TraceErrorAtLevel4(Common::ConvertAnyExceptionToError());
+        MarkRequest(waiting.root, waiting.name, file, RequestMark::Unanswerable);
+        return std::nullopt;
     }
 }
 
@@ -123,26 +82,39 @@ HostdeckError FindResource(const std::string& root, HostdeckResource& resource) 
     return {};
 }
 
-void Execute(const Entry& entry, HostdeckHandler& handler, const JsonRpcRequest& request,
+// Traces write "UMount" for "unmount".
+std::string GetTracedName(std::string method) {
+    boost::replace_first(method, "unm", "UM");
+    method[0] = static_cast<char>(std::toupper(method[0]));
+    return method;
+}
+
+void Execute(HostdeckHandler& handler, const JsonRpcRequest& request,
              const HostdeckResource& resource, JsonRpcResponse& response) {
+    const Method& method = *request.GetMethod();
     const auto trace = [&](const char16_t* event) {
-        TraceTextAtLevel1(u"Hostdeck: HostdeckTask::{0}: {1} requestId={2}", entry.name, event,
-                          request.GetId());
+        TraceTextAtLevel1(u"Hostdeck: HostdeckTask::On{0}: {1} requestId={2}",
+                          GetTracedName(method.name), event, request.GetId());
     };
     trace(u"begin");
-    if (resource.IsContainer && entry.forbidden)
-        response.SetError({kForbiddenForContainers, entry.forbidden});
-    else
-        (handler.*entry.operation)(request, resource, response);
+    if (resource.IsContainer && method.only_machine) {
+        const String name = Common::ToUpper(Common::Utf16FromUtf8(method.name));
+        response.SetError(
+            {kForbiddenForContainers, Format(Messages::ForbiddenForContainers, name)});
+    } else if (method.operation) {
+        (handler.*method.operation)(request, resource, response);
+    } else {
+        response.SetInstanceId(resource.InstanceId);
+    }
     trace(u"end");
 }
 
 // A method that throws has failed, and is answered so.
-void ExecuteSafely(const Entry& entry, HostdeckHandler& handler, const JsonRpcRequest& request,
+void ExecuteSafely(HostdeckHandler& handler, const JsonRpcRequest& request,
                    const HostdeckResource& resource, JsonRpcResponse& response) {
-    Error failure(Messages::ErrorInMethod, request.GetMethodName());
+    Error failure(Messages::ErrorInMethod, request.GetMethod()->name);
     try {
-        return Execute(entry, handler, request, resource, response);
+        return Execute(handler, request, resource, response);
     } catch (const HostdeckError& error) {
         failure.AddReason(error.Error);
         response.SetError(error);
@@ -156,36 +128,55 @@ void ExecuteSafely(const Entry& entry, HostdeckHandler& handler, const JsonRpcRe
     TraceErrorAtLevel4(failure);
 }
 
+HostdeckError MakeMayHaveBegun(const Method& method) {
+    return {kMayHaveBegun, Format(Messages::MayHaveBegun, method.name)};
+}
+
+// A valid request. False when the agent stops and the request has to wait for its next start.
+bool CarryOut(const Request& waiting, const RequestFile& file, HandlerAccess& access,
+              const JsonRpcRequest& request, JsonRpcResponse& response) {
+    const Method& method = *request.GetMethod();
+    HostdeckResource resource;
+    const HostdeckError result = FindResource(waiting.root, resource);
+    if (result.HasError()) {
+        response.SetError(result);
+        return true;
+    }
+    if (access.stop.stop_requested()) return false;  // or a mark would say that it has begun
+    if (method.only_once) MarkRequest(waiting.root, waiting.name, file, RequestMark::Begun);
+
+    const std::shared_lock lock(access.mutex);
+    if (access.stop.stop_requested()) return false;
+    ExecuteSafely(access.handler, request, resource, response);
+    if (!access.stop.stop_requested()) return true;
+    // Which may have spoilt the result.
+    const bool has_failed = response.GetError().HasError();
+    if (method.only_once && has_failed) response.SetError(MakeMayHaveBegun(method));
+    return method.only_once || (method.kind == Mount && has_failed);
+}
+
 }  // namespace
 
-RequestKind ExecuteRequest(const Request& waiting, HostdeckHandler& handler) {
+RequestKind ExecuteRequest(const Request& waiting, HandlerAccess& access) {
     const auto& [root, name, kind] = waiting;
     const std::optional<RequestFile> file = TakeRequest(root, name);
     if (!file) return kind;
+    const std::optional<JsonRpcRequest> request = ParseRequest(waiting, *file);
+    if (!request) return kind;
 
-    const JsonRpcRequest request = ParseRequest(waiting, *file);
-    const bool is_valid = request.GetResult().IsOk();
-    const auto entry = std::ranges::find(kEntries, request.GetMethod(), &Entry::method);
-    const bool has_operation = is_valid && entry != std::end(kEntries);
-    const bool is_refused = has_operation && entry->forbidden && root != "/";
-    const RequestKind found = has_operation && !is_refused ? entry->kind : Quick;
+    const Method* const method = request->GetMethod();
+    const bool is_refused = !method || (method->only_machine && root != "/");
+    const bool has_begun = method && method->only_once && file->has_begun;
+    const RequestKind found = is_refused || has_begun ? Quick : method->kind;
     if (found != kind) return found;
 
-    const String text = Common::Utf16FromUtf8(request.GetTraceText()).substr(0, kLoggedText);
-    JsonRpcResponse response(request);
-    if (is_valid) {
-        HostdeckResource resource;
-        const HostdeckError result = FindResource(root, resource);
-        TraceTextAtLevel1(u"Hostdeck: HostdeckTask::StateExec: request '{0}'", text);
-        if (result.HasError()) {
-            response.SetError(result);
-        } else if (!has_operation) {
-            response.SetInstanceId(resource.InstanceId);  // all that getInstanceInfo asks for
-        } else {
-            if (entry->is_unrepeatable) MarkRequestAsBegun(root, name, *file);
-            ExecuteSafely(*entry, handler, request, resource, response);
-        }
-    }
+    const String text = Common::Utf16FromUtf8(request->GetTraceText()).substr(0, kLoggedText);
+    if (method) TraceTextAtLevel1(u"Hostdeck: HostdeckTask::StateExec: request '{0}'", text);
+    JsonRpcResponse response(*request);
+    if (has_begun)
+        response.SetError(MakeMayHaveBegun(*method));
+    else if (method && !CarryOut(waiting, *file, access, *request, response))
+        return kind;
     if (const HostdeckError& error = response.GetError(); error.HasError()) {
         const String shown = error.Code == kParseError ? text : error.Message;
         TraceErrorAtLevel4(Error(Messages::RequestFailed, shown.substr(0, kLoggedText)));

@@ -1,10 +1,7 @@
 #pragma once
 
-#include <mutex>
-#include <vector>
+#include <memory>
 
-#include "core/threads/thread.h"
-#include "hostdeck/exchange/file_observer.h"
 #include "hostdeck/exchange/handler.h"
 
 namespace VizOdiziv::Hostdeck {
@@ -19,24 +16,17 @@ public:
 
     bool Start();  // once; a failure is traced
 
-    // Comes back when the requests at work have their answers. The others stay for the next start.
+    // From now on no request begins. To be called before anything that requests need is stopped:
+    // what fails afterwards has not failed by itself. Any thread may call it, at any time.
+    void Close();
+
+    // Comes back when the handler has finished with its requests and they have their answers, or
+    // wait for the next start. A worker whom a container's file system keeps is left behind.
     void Stop();
 
 private:
-    void Run();
-    void HireWorker();
-    void Work();
-    RequestKind Execute(const Request& request);
-    void Scan(const Request& folder);
-
-    HostdeckHandler& handler_;
-    RequestList requests_;
-    std::unique_ptr<FileObserver> observer_;
-    const Common::Descriptor stop_;  // readable when the thread is to end
-    std::unique_ptr<Common::Thread> thread_;
-
-    std::mutex mutex_;  // guards the workers; some may have left
-    std::vector<std::shared_ptr<Common::ThreadAccessor>> workers_;
+    class Workers;
+    const std::shared_ptr<Workers> workers_;  // shared with those who are left behind
 };
 
 }  // namespace VizOdiziv::Hostdeck

@@ -36,7 +36,7 @@ HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,
     TraceTextAtLevel2(u"Hostdeck: enable backup for recource '{0}'", key);
     if (const auto result = WaitForApplications(resource); result.HasError()) return result;
 
-    const std::lock_guard lock(configuration_mutex_);
+    const std::lock_guard lock(configuration_locks_[key]);
     if (plan.UsesPassword()) {
         TraceTextAtLevel2(
             u"Hostdeck: force to create a new backup plan for resource '{0}'. Create a plan", key);
@@ -85,7 +85,7 @@ HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,
 }
 
 HostdeckError HostdeckAddon::DisableBackup(const HostdeckResource& resource) {
-    const std::lock_guard lock(configuration_mutex_);
+    const std::lock_guard lock(configuration_locks_[resource.InstanceId]);
     std::string plan_id;
     const auto found = GetResourcePlanId(resource, plan_id);
     if (found.Code == kNoPlan) return {};

@@ -117,6 +117,7 @@ void HostdeckAddon::Recover(const JsonRpcRequest& request, const HostdeckResourc
     RecoverRequest recovery;
     recovery.ResourceId = resource.Id;
     recovery.IsContainer = resource.IsContainer;
+    Por::ConstUnit row;  // of the recovery point
     String name;
     if (!options.Uri.empty()) {
         const SliceParams slice = GetSliceParamsFromUri(resource, options);
@@ -124,19 +125,26 @@ void HostdeckAddon::Recover(const JsonRpcRequest& request, const HostdeckResourc
         recovery.BackupId = Utf8FromUtf16(slice.Uri);
         recovery.ArchivePassword = slice.Password;
     } else {
-        const auto slice = FindItemByCreationTime(catalogue_.GetSlicesForResource(resource), point);
-        if (!slice.Exists())
+        row = FindItemByCreationTime(catalogue_.GetSlicesForResource(resource), point);
+        if (!row.Exists())
             return response.SetError(
                 {kSliceNotFound, Common::Format(Messages::SliceToRecoverNotFound, point)});
-        name = slice[".Attributes.ID"].GetValue<String>({});
+        name = row[".Attributes.ID"].GetValue<String>({});
         recovery.BackupId = Utf8FromUtf16(name);
-        if (slice[".Attributes.Archive.Settings.ProtectedByPassword"].GetValue<bool>(false))
+        if (row[".Attributes.Archive.Settings.ProtectedByPassword"].GetValue<bool>(false))
             recovery.ArchivePassword = LoadArchivePassword(resource);
     }
     if (IsNetworkPath(name)) {
         const auto credentials = ResolveCredentialsForSlice(resource, name);
         recovery.StorageUser = credentials.UserName;
         recovery.StoragePassword = credentials.Password;
+    }
+    // The server knows no time: an archive's URI may lead it to another backup, or customer.
+    if (row.Exists() && IsInArchive(row, name)) {
+        SliceParams own{
+            name, recovery.ArchivePassword, {recovery.StorageUser, recovery.StoragePassword}};
+        SetSliceUri(own, row);
+        recovery.BackupId = Utf8FromUtf16(own.Uri);
     }
     response.SetError(transport_.Recover(recovery));
 }

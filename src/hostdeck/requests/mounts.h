@@ -1,13 +1,12 @@
 #pragma once
 
-#include <map>
-#include <mutex>
 #include <set>
 #include <string>
 #include <vector>
 
 #include "core/common/message_id.h"
 #include "core/threads/event.h"
+#include "hostdeck/resource_locks.h"
 
 // Recovery points are mounted by an outside tool, and a script keeps the books: which points are
 // mounted for which container, and since when. "0" is the machine itself. Texts are UTF-8.
@@ -32,7 +31,7 @@ public:
 
     // Of the container, whose mounts clean up under one another. Whoever mounts holds it from the
     // question whether the point is mounted to the end; the purges take it themselves.
-    std::timed_mutex& GetMutex(const std::string& container);
+    std::timed_mutex& GetMutex(const std::string& container) { return locks_[container]; }
 
     // They throw CannotExecute or CannotUnmount when the script fails.
     void PurgeByPit(int64_t point, const std::string& container);
@@ -56,8 +55,7 @@ private:
     void ThrowIfStopped();
 
     Common::Event& stop_;
-    std::mutex mutex_;  // guards the map alone
-    std::map<std::string, std::timed_mutex> mutexes_;
+    ResourceLocks locks_;
 };
 
 }  // namespace VizOdiziv::Hostdeck

@@ -17,7 +17,17 @@ using Common::TraceTextAtLevel1;
 
 namespace {
 
-constexpr size_t kLongestMetadata = 16 << 20;  // it comes from the customer
+constexpr size_t kLongestMetadata = 16 << 20;  // as it is sent: it comes from the customer
+
+// JSON makes up to six bytes of one.
+size_t GetSentSize(const std::string& text) {
+    size_t size = 0;
+    for (const unsigned char c : text) {
+        const bool is_short = std::string_view("\"\\\b\f\n\r\t").find(c) != std::string_view::npos;
+        size += is_short ? 2 : c < ' ' ? 6 : 1;
+    }
+    return size;
+}
 
 std::string ReadMetadata(FileSystem::RegularFile& item) {
     const auto file = item.Open();
@@ -26,7 +36,7 @@ std::string ReadMetadata(FileSystem::RegularFile& item) {
     if (file) {
         text = Common::ReadAllBytes(*file, kLongestMetadata);
         error = file->TakeError();
-        if (text.size() > kLongestMetadata) error = Error(Messages::MetadataTooLarge);
+        if (GetSentSize(text) > kLongestMetadata) error = Error(Messages::MetadataTooLarge);
     }
     if (!file || error) throw Error(Messages::CannotReadMetadata, error.GetMessage());
     return text;

@@ -34,11 +34,6 @@ void ThrowIfFailed(const HostdeckError& result) {
     if (result.HasError()) throw result;
 }
 
-// Whether the row's backup lies in the archive with that URI, where others may have backups too.
-bool IsInArchive(const Por::ConstUnit& row, const String& uri) {
-    return GetMetaValue(row[".Attributes.MetaInformation"], u"slice-stream-name") == uri;
-}
-
 HostdeckError MakeNotFoundError(const String& uri) {
     return {kSliceNotFound, Error(Messages::NoSlicesFound, HideSecretsInUris(uri))};
 }
@@ -156,7 +151,7 @@ void HostdeckAddon::SetSliceUri(SliceParams& slice, const Por::ConstUnit& row) {
     slice.Time = attributes["CreationTime"].GetValue<int64_t>(0);
     for (const char* name : {"SliceUri", "ID"}) {
         slice.Uri = attributes[name].GetValue<String>({});
-        if (!IsInArchive(row, slice.Uri)) return;
+        if (!slice.Uri.empty() && !IsInArchive(row, slice.Uri)) return;
     }
     slice.Uri = FindSliceByUri(slice).Name;
 }

@@ -1,7 +1,7 @@
 #include "hostdeck/exchange/exchange_folder.h"
 
 #include <fcntl.h>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sys/stat.h>
 
 #include <fstream>
@@ -44,7 +44,7 @@ TEST_F(ExchangeFolder, TakesARequestAndPutsTheAnswerBeside) {
     ASSERT_TRUE(request);
     EXPECT_EQ(request->text, "question");
     EXPECT_EQ(ListRequests(root, 10, false), std::vector<std::string>{"a"});
-    MarkRequestAsBegun(root, "a", *request);
+    MarkRequest(root, "a", *request, RequestMark::Begun);
     EXPECT_TRUE(ListRequests(root, 10, false).empty());
     EXPECT_TRUE(fs::exists(in / "a"));
 
@@ -82,12 +82,15 @@ TEST_F(ExchangeFolder, LetsAPanelUseANameAgainOnceItIsAnswered) {
 }
 
 TEST_F(ExchangeFolder, DeletesWhatNobodyWaitsFor) {
-    for (const char* name : {"old", "begun", "new"}) Put(name, "x");
+    for (const char* name : {"old", "unanswerable", "begun", "new"}) Put(name, "x");
     fs::last_write_time(in / "old", fs::file_time_type::clock::now() - std::chrono::seconds(130));
-    MarkRequestAsBegun(root, "begun", *TakeRequest(root, "begun"));
+    MarkRequest(root, "unanswerable", *TakeRequest(root, "unanswerable"),
+                RequestMark::Unanswerable);
+    MarkRequest(root, "begun", *TakeRequest(root, "begun"), RequestMark::Begun);
     fs::create_directory(in / "folder");
-    EXPECT_EQ(ListRequests(root, 10, true), std::vector<std::string>{"new"});
-    EXPECT_EQ(std::distance(fs::directory_iterator(in), {}), 2);
+    EXPECT_THAT(ListRequests(root, 10, false), testing::UnorderedElementsAre("new", "old"));
+    EXPECT_THAT(ListRequests(root, 10, true), testing::UnorderedElementsAre("new", "begun"));
+    EXPECT_EQ(std::distance(fs::directory_iterator(in), {}), 3);
 }
 
 TEST_F(ExchangeFolder, IsNeitherHeldUpNorFloodedByWhatIsNoRequest) {

@@ -1,14 +1,20 @@
 #include "hostdeck/exchange/task_manager.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mount.h>
+#include <sys/resource.h>
 
 #include <fstream>
 #include <set>
 #include <thread>
 
+#include "core/file/posix_descriptor.h"
 #include "core/threads/event.h"
 #include "core/threads/thread_pool.h"
 #include "hostdeck/exchange/exchange_folder.h"
+#include "hostdeck/exchange/file_observer.h"
+#include "hostdeck/exchange/messages.h"
 #include "hostdeck/settings.h"
 #include "support/temporary_folder.h"
 
@@ -74,6 +80,20 @@ TEST(RequestList, ScansAFolderOnceAFullListHasRoom) {
     EXPECT_EQ(count, RequestList::kCapacity + 1);
 }
 
+// Otherwise nothing would end its wait.
+TEST(FileObserver, NeedsBothItsDescriptors) {
+    RequestList requests;
+    const Common::Error loads_texts(Messages::ObserverFailed);  // while it may open files
+    const int next = dup(0);
+    close(next);
+    rlimit usual;
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit one_left = {rlim_t(next) + 1, usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &one_left);
+    EXPECT_THROW(FileObserver(false, requests), Common::Error);
+    setrlimit(RLIMIT_NOFILE, &usual);
+}
+
 namespace {
 
 // Answers everything with the id of the request, and counts. What may take long waits for the
@@ -83,7 +103,9 @@ public:
     void Answer(const JsonRpcRequest& request, const HostdeckResource& resource,
                 JsonRpcResponse& response) {
         ++calls;
-        if (request.GetMethod() != Method::GetPermissions) goes_on.Wait();
+        const std::string method = request.GetMethod()->name;
+        if (method != "getPermissions") goes_on.Wait();
+        if (method == failing) throw Common::Error(7);
         response.SetUrl(resource.Name + ":" + std::to_string(request.GetId()));
     }
 #define ANSWER(Method)                                                                             \
@@ -111,6 +133,7 @@ public:
 #undef ANSWER
 
     std::atomic<int> calls = 0;
+    std::string failing;  // method
     Common::Event goes_on{true, true};
 };
 
@@ -154,6 +177,9 @@ protected:
         std::ofstream(written) << text;
         fs::rename(written, In(container) / name);
     }
+    void WaitForCalls(int count) {
+        for (int i = 0; i < 2000 && panel.calls < count; ++i) std::this_thread::sleep_for(10ms);
+    }
     std::string WaitForAnswer(const char* container, const std::string& name) {
         const fs::path answer = Out(container) / name;
         for (int i = 0; i < 2000 && !fs::exists(answer); ++i) std::this_thread::sleep_for(10ms);
@@ -178,17 +204,23 @@ std::string Question(int id, const std::string& method = "unmountAll") {
 TEST_F(Containers, AreWatchedFromWhenTheyStart) {
     RequestList requests;
     FileObserver observer(true, requests);
+    const auto find_new = [&] {  // requests and folders
+        observer.Update();
+        observer.WaitForRequests(0);
+        std::string found;
+        while (const auto request = requests.Take()) {
+            if (request->kind != Watch || observer.Watch(request->root))
+                found += request->root.back() + request->name + " ";
+            requests.Finish(*request, request->kind);
+        }
+        return found;
+    };
     fs::rename(folder.Path() / "102", folder.Path() / "stopped");
-    observer.Update();
+    EXPECT_EQ(find_new(), "1/ 3/ ");
     fs::rename(folder.Path() / "stopped", folder.Path() / "102");
     Ask("101", "a", "");
     Ask("102", "b", "");  // nobody watches yet
-    observer.Update();
-    observer.ReadEvents();
-    std::string found;
-    while (const auto request = requests.Take())
-        found += request->root.back() + request->name + (request->kind == FirstScan ? "* " : " ");
-    EXPECT_EQ(found, "1a 2* 3* 1* ");
+    EXPECT_EQ(find_new(), "1a 2/ ");
 }
 
 TEST_F(Containers, AreServed) {
@@ -214,6 +246,81 @@ TEST_F(Containers, AreServed) {
     EXPECT_NE(WaitForAnswer("101", "next").find("101:4"), std::string::npos);
     EXPECT_TRUE(fs::exists(In("101") / "no id"));
     EXPECT_TRUE(ListRequests(folder.Path() / "101", 10, false).empty()) << "it is not tried again";
+}
+
+TEST_F(Containers, LearnWhatAStopHasInterrupted) {
+    constexpr char kMayHaveBegun[] = "\"code\":-32014";
+    panel.goes_on.Reset();
+    panel.failing = "recoverMachine";
+    {
+        TaskManager manager(panel);
+        ASSERT_TRUE(manager.Start());
+        Ask("101", "read", Question(1, "getBackupInfo"));
+        Ask("101", "recovery", Question(2, "recoverMachine"));
+        Ask("102", "backup", Question(3, "runBackup"));
+        WaitForCalls(3);
+        manager.Close();
+        panel.goes_on.Set();
+    }
+    EXPECT_NE(WaitForAnswer("101", "recovery").find(kMayHaveBegun), std::string::npos);
+    EXPECT_NE(WaitForAnswer("102", "backup").find("102:3"), std::string::npos);
+    EXPECT_FALSE(fs::exists(Out("101") / "read"));
+
+    // That of an agent that was killed.
+    Ask("102", "killed", Question(4, "runBackup"));
+    MarkRequest(folder.Path() / "102", "killed", *TakeRequest(folder.Path() / "102", "killed"),
+                RequestMark::Begun);
+    TaskManager next(panel);
+    ASSERT_TRUE(next.Start());
+    EXPECT_NE(WaitForAnswer("101", "read").find("101:1"), std::string::npos);
+    EXPECT_NE(WaitForAnswer("102", "killed").find(kMayHaveBegun), std::string::npos);
+    EXPECT_EQ(panel.calls, 4);
+}
+
+// Otherwise they would be carried out again and again.
+TEST_F(Containers, AreNotServedWhileTheirRequestsCannotBeDeleted) {
+    for (size_t i = 0; i <= RequestList::kCapacity; ++i)
+        std::ofstream(In("101") / std::to_string(i)) << Question(1, "getPermissions");
+    if (std::system(("chattr +i " + In("101").string()).c_str()) != 0)
+        GTEST_SKIP() << "no such attribute here";
+    TaskManager manager(panel);
+    EXPECT_TRUE(manager.Start());
+    WaitForCalls(1);
+    std::this_thread::sleep_for(300ms);
+    std::system(("chattr -i " + In("101").string()).c_str());
+    EXPECT_LE(panel.calls, 2) << "one for each worker";
+}
+
+// A file system that never answers is not asked, if a customer can have mounted it. The
+// container's own keeps nobody else.
+TEST_F(Containers, DoNotWaitForTheFileSystemOfAnother) {
+    fs::create_directory(In("101") / "folder");
+    const std::pair<fs::path, const char*> places[] = {{In("101") / "folder", "40000"},
+                                                       {In("101") / "file", "100000"},
+                                                       {Out("101"), "40000"},
+                                                       {In("101"), "40000"},
+                                                       {folder.Path() / "101/var", "40000"},
+                                                       {folder.Path() / "101", "40000"}};
+    for (const auto& [place, mode] : places) {
+        std::ofstream(In("101") / "file");
+        Common::Descriptor server(open("/dev/fuse", O_RDWR | O_CLOEXEC));
+        const std::string options = "fd=" + std::to_string(server.Get()) + ",rootmode=" + mode +
+                                    ",user_id=0,group_id=0,allow_other";
+        if (!server || mount("test", place.c_str(), "fuse", 0, options.c_str()) != 0)
+            GTEST_SKIP() << "may not mount here";
+        auto manager = std::make_unique<TaskManager>(panel);
+        EXPECT_TRUE(manager->Start());
+        if (place == Out("101")) Ask("101", "a", Question(1));
+        Ask("102", "a", Question(1));
+        EXPECT_NE(WaitForAnswer("102", "a").find("102:1"), std::string::npos) << place;
+        fs::remove(Out("102") / "a");
+        const auto start = std::chrono::steady_clock::now();
+        manager.reset();
+        const auto time = std::chrono::steady_clock::now() - start;
+        EXPECT_LT(time, place == folder.Path() / "101" ? 10s : 2s) << place;
+        server = Common::Descriptor();
+        EXPECT_EQ(umount2(place.c_str(), MNT_DETACH), 0);
+    }
 }
 
 TEST_F(Containers, AreNotListedForEachRequest) {
@@ -270,7 +377,7 @@ TEST_F(Containers, WaitForNobodyElse) {
     for (const char* container : kContainers)
         for (const char* method : {"mount", "unmountAll", "getBackupInfo", "getBackupProgress"})
             Ask(container, method, Question(1, method));
-    for (int i = 0; i < 2000 && panel.calls < 6; ++i) std::this_thread::sleep_for(10ms);
+    WaitForCalls(6);
     for (const char* container : kContainers) {
         Ask(container, "quick", Question(2, "getPermissions"));
         EXPECT_NE(WaitForAnswer(container, "quick").find(":2"), std::string::npos);
