@@ -48,7 +48,7 @@ TEST(VolumeNames, AreParsed) {
         {u"backup2021.QXFX", u"backup2021", 0},
         // Cut to 32 bits these would be the volumes 2 and 0 (the whole archive).
         {u"backup4294967298.qxf", u"backup", 4294967291},
-        {u"backup-4294967292.qxfx", u"backup", 4294967295},
+        {u"backup-4294967295.qxfx", u"backup", 4294967292},
     };
     for (const auto& c : cases) {
         const VolumeFileName parsed = ParseVolumeFileName(c.name);

@@ -116,7 +116,8 @@ std::vector<RemoteMethod> ArchiveAgent::MakeMethods() {
         Common::Guid id;
         ReadField(body, 1, id);
         OpenClientSession(*Client::calling, id);
-        return [id] {
+        return [this, id] {
+            if (OnClient) OnClient();
             Serialization::FlatSerializer to(kProtocolFormat, Serialization::Utf8Strings);
             WriteField(to, 1, id);
             return to.TakeResult();

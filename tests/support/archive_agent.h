@@ -31,6 +31,10 @@ public:
 
     LoopbackAgent& GetLoopback() { return loopback_; }
 
+    // Hears of each connection of a client before it is answered that the session is open. Set it
+    // while nobody connects.
+    std::function<void()> OnClient;
+
     // With these archives are opened: nothing can read what clients send of them.
     ArchiveOpenParameters Parameters;
 

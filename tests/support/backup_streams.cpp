@@ -4,6 +4,7 @@
 #include <random>
 
 #include "archive/places/messages.h"
+#include "archive/places/meta/volumes_info.h"
 #include "backup/file_requests.h"
 #include "core/file/buf_ifile.h"
 #include "io/enumerators.h"
@@ -37,7 +38,16 @@ struct MemoryStreams::Bytes {
         changed_from = cached.size();
     }
 
+    void BeginAnew(uint64_t new_volume_size) {
+        volume_size = new_volume_size;
+        deleted_volumes.clear();
+        cached.clear();
+        changed_from = 0;
+    }
+
     const uint64_t identifier;
+    uint64_t volume_size = 0;
+    std::set<uint32_t> deleted_volumes = {};
     std::string cached = {}, flushed = {};
     uint64_t changed_from = 0;  // since the last flush
 };
@@ -55,7 +65,10 @@ public:
         count = 0;
         if (!Report("Read", std::to_string(size))) return;
         const std::lock_guard lock(streams_->mutex_);
-        memory_reader::Read(buffer, size, count);
+        const uint64_t volume_size = bytes_->volume_size;
+        if (bytes_->deleted_volumes.contains(position_ / volume_size))
+            return SetError(Error(Messages::FileNotFound));
+        memory_reader::Read(buffer, std::min(size, volume_size - position_ % volume_size), count);
     }
 
     void Write(const void* buffer, size_t size, size_t& count) override {
@@ -101,14 +114,18 @@ public:
     }
 
     void IOCTL(Common::IoctlRequest& request) override {
+        const uint64_t size = GetSize(), volume_size = bytes_->volume_size;
+        const uint32_t last_volume = (std::max<uint64_t>(size, 1) - 1) / volume_size;
         if (request.tag == GvcnIoctlRequest().tag) {
-            static_cast<GvcnIoctlRequest&>(request).count = 1;
+            static_cast<GvcnIoctlRequest&>(request).count = last_volume + 1;
         } else if (request.tag == GvinIoctlRequest().tag) {
             auto& volume = static_cast<GvinIoctlRequest&>(request);
-            if (volume.query_offset != volume.kNoOffset) volume.volume_number = 0;
-            if (volume.volume_number != 0) return SetError(Error(Messages::EndOfFile));
-            volume.volume_start = 0;
-            volume.volume_size = GetSize();
+            if (volume.query_offset != volume.kNoOffset)
+                volume.volume_number =
+                    std::min<uint64_t>(volume.query_offset / volume_size, last_volume);
+            if (volume.volume_number > last_volume) return SetError(Error(Messages::EndOfFile));
+            volume.volume_start = volume.volume_number * volume_size;
+            volume.volume_size = std::min(volume_size, size - volume.volume_start);
         } else if (request.tag != PrldIoctlRequest().tag) {  // nothing is far away
             SetNotSupported();
         }
@@ -153,8 +170,11 @@ public:
         const std::lock_guard lock(streams_->mutex_);
         return streams_->Find(name_)->cached.size();
     }
-    void DeleteVolumes(const std::set<uint32_t>& volumes) override {
-        if (volumes.contains(0)) streams_->DeleteStream(name_);
+    void DeleteVolumes(const VolumeFilter& is_unused) override {
+        const std::vector<uint32_t> volumes = GetUnusedVolumes(*OpenForRead(), is_unused);
+        const std::lock_guard lock(streams_->mutex_);
+        streams_->Change({});
+        streams_->Find(name_)->deleted_volumes.insert(volumes.begin(), volumes.end());
     }
 
 private:
@@ -243,9 +263,14 @@ void MemoryStreams::Store(const String& name, std::string bytes) {
     const std::lock_guard lock(mutex_);
     auto& stored = names_[name];
     if (!stored) stored = std::make_shared<Bytes>(++last_identifier_);
+    stored->BeginAnew(VolumeSize);
     stored->cached = std::move(bytes);
-    stored->changed_from = 0;
     stored->Flush();
+}
+
+std::set<uint32_t> MemoryStreams::GetDeletedVolumes(const String& name) {
+    const std::lock_guard lock(mutex_);
+    return Find(name)->deleted_volumes;
 }
 
 std::vector<String> MemoryStreams::GetNames() {
@@ -271,8 +296,7 @@ std::shared_ptr<Common::rio_file> MemoryStreams::CreateStream(const String& name
     const auto old = names_.find(name);
     auto bytes = old == names_.end() ? std::make_shared<Bytes>(++last_identifier_) : old->second;
     Change({{name, bytes}});
-    bytes->cached.clear();
-    bytes->changed_from = 0;
+    bytes->BeginAnew(VolumeSize);
     return std::make_shared<File>(shared_from_this(), name, std::move(bytes), true);
 }
 

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -11,8 +12,8 @@
 
 namespace VizOdiziv {
 
-// A location in memory, whose streams have one volume each. Its writer can die or run out of space
-// at any byte, and a power cut forgets what was not flushed:
+// A location in memory. Its writer can die or run out of space at any byte, and a power cut forgets
+// what was not flushed:
 //
 //     for (uint64_t point = 0, was_reached = true; was_reached; ++point) {
 //         const auto streams = std::make_shared<MemoryStreams>();
@@ -33,6 +34,10 @@ public:
     // error. What a flush that failed should have saved is lost for good, as on a disk: the next
     // flush succeeds without it. Set it while nobody calls.
     std::function<void(const std::string& call)> OnCall;
+
+    // Of streams that are created from now on. Reads end with a volume, and fail in a deleted one.
+    uint64_t VolumeSize = ~uint64_t{0};
+    std::set<uint32_t> GetDeletedVolumes(const Common::String& name);
 
     // Lets so many bytes be written. The process is dead from there on: nothing changes a stream
     // any more. A flush, a cut, and a stream created, deleted or renamed count as one byte, too.

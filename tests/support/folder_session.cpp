@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <atomic>
 #include <future>
+#include <mutex>
 
 #include "archive/items/archive_session_info.h"
 #include "archive/items/property_names.h"
@@ -257,13 +258,18 @@ private:
 
 void WriteFile(const fs::path& file, const DataReader& item) {
     const auto target = OpenFile(file, O_WRONLY | O_CREAT | O_EXCL);
-    const auto source = item.ReadBlob(kContentTag);
-    for (;;) {
-        const auto block = source->Read(kBlockSize);
-        if (block->GetDataSize() == 0) break;
-        if (write(target.Get(), block->GetData(), block->GetDataSize()) !=
-            ssize_t(block->GetDataSize()))
-            throw std::system_error(errno, std::generic_category(), file);
+    try {
+        const auto source = item.ReadBlob(kContentTag);
+        for (;;) {
+            const auto block = source->Read(kBlockSize);
+            if (block->GetDataSize() == 0) break;
+            if (write(target.Get(), block->GetData(), block->GetDataSize()) !=
+                ssize_t(block->GetDataSize()))
+                throw std::system_error(errno, std::generic_category(), file);
+        }
+    } catch (...) {
+        fs::remove(file);
+        throw;
     }
 }
 
@@ -302,9 +308,7 @@ void BackUpFolder(ArchiveSession& session, const fs::path& folder, const FolderB
     const ArchiveOpenParameters& parameters = session.GetOptions();
     ArchiveSessionInfo info;
     std::shared_ptr<ItemWriter> writer = item;
-    // An archive of the archive format is encrypted as a whole. It shows files of earlier backups
-    // as those of this one, whose key would not fit.
-    if (backup.Storage != u"Archive2" && IsArchivePasswordProtected(parameters)) {
+    if (IsArchivePasswordProtected(parameters)) {
         const WriteOptions& options = *parameters.WriteOptions;
         info.Encryption = options.ArchiveProtection.Algorithm;
         info.EncryptionKeyInfo = options.Backup.EncryptionKeyInfo;
@@ -326,19 +330,26 @@ void BackUpFolder(ArchiveSession& session, const fs::path& folder, const FolderB
 
 void RestoreFolder(ArchiveSession& session, int64_t backup_time, const fs::path& folder,
                    size_t threads) {
+    std::mutex mutex;
+    std::exception_ptr error;
+    const auto try_to = [&](const auto& work) {
+        try {
+            work();
+        } catch (...) {
+            const std::lock_guard guard(mutex);
+            if (!error) error = std::current_exception();
+        }
+    };
+
     StoredBackups backups(session);
     std::vector<std::pair<fs::path, std::shared_ptr<DataReader>>> files;
-    const auto items = session.SelectItems({{{.What = {.BackupTime = backup_time,
-                                                       .Path = kSessionItemName,
-                                                       .Traversal = TraversalKind::Descendants},
-                                              .Where = {}}}});
-    for (; items->IsValid(); items->MoveNext()) {
+    const auto restore = [&](ItemsReader& items) {
         fs::path file = folder;
-        const String item_path = items->GetUid().FullPath;
+        const String item_path = items.GetUid().FullPath;
         const auto steps = SplitPath(item_path);
         for (size_t i = 1; i < steps.size(); ++i) file /= Common::Utf8FromUtf16(steps[i].Name);
 
-        const std::shared_ptr<DataReader> item = items->GetDataReader();
+        const std::shared_ptr<DataReader> item = items.GetDataReader();
         const PropertyTree properties = ReadItemProperties(*item, kFileRank);
         const auto mode = GetTreeProperty<uint32_t>(properties, "Mode");
         if (S_ISDIR(mode))
@@ -346,10 +357,18 @@ void RestoreFolder(ArchiveSession& session, int64_t backup_time, const fs::path&
         else if (S_ISLNK(mode))
             fs::create_symlink(GetTreeProperty<std::string>(properties, "Target"), file);
         else
-            files.emplace_back(std::move(file), backups.Decode(item, items->GetUid().BackupTime));
-    }
+            files.emplace_back(std::move(file), backups.Decode(item, items.GetUid().BackupTime));
+    };
+    try_to([&] {
+        const auto items = session.SelectItems({{{.What = {.BackupTime = backup_time,
+                                                           .Path = kSessionItemName,
+                                                           .Traversal = TraversalKind::Descendants},
+                                                  .Where = {}}}});
+        for (; items->IsValid(); items->MoveNext()) try_to([&] { restore(*items); });
+    });
     RunOnThreads(threads, files.size(),
-                 [&](size_t i) { WriteFile(files[i].first, *files[i].second); });
+                 [&](size_t i) { try_to([&] { WriteFile(files[i].first, *files[i].second); }); });
+    if (error) std::rethrow_exception(error);
 }
 
 }  // namespace VizOdiziv

@@ -18,8 +18,8 @@ std::shared_ptr<ArchiveSession> OpenFolderSession(const std::filesystem::path& a
                                                   const ArchiveOpenParameters& parameters,
                                                   std::shared_ptr<Canceller> canceller);
 
-// For backups that are compressed with this level of a plan, or not at all, and encrypted if there
-// is a password. They read the archive, too.
+// For the backups of an archive, which are compressed with this level of a plan, or not at all, and
+// encrypted if there is a password. They read the archive, too. Each call makes another key.
 ArchiveOpenParameters MakeFolderParameters(std::optional<uint32_t> compression_level = {},
                                            const Common::String& password = {});
 
@@ -35,7 +35,7 @@ struct FolderBackup {
 void BackUpFolder(ArchiveSession& session, const std::filesystem::path& folder,
                   const FolderBackup& backup);
 
-// Into an empty folder.
+// Into an empty folder. An error comes once all else is restored.
 void RestoreFolder(ArchiveSession& session, int64_t backup_time,
                    const std::filesystem::path& folder, size_t threads = 3);
 

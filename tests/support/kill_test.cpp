@@ -218,8 +218,7 @@ private:
 // them out of it.
 void LeavePoolThreads() {
     constexpr int kMostIdle = 16;
-    for (int i = 0; i != kMostIdle; ++i)
-        Common::CreateThread([](void*) { return uint32_t{0}; }, nullptr);
+    for (int i = 0; i != kMostIdle; ++i) Common::CreateThread([] {});
 }
 
 [[noreturn]] void RunChild(DiskFault fault, size_t point, const std::function<void()>& work) {

@@ -6,7 +6,6 @@
 #include "agent/archive_manager.h"
 #include "agent/backup_location.h"
 #include "core/common/guid.h"
-#include "core/threads/mutex.h"
 #include "tasks/canceller.h"
 
 namespace VizOdiziv {
@@ -14,6 +13,7 @@ namespace VizOdiziv {
 class BackupsAccessor;
 class TapeSliceEnumerator;
 struct ArchiveOpenParameters;
+struct RawArchiveMeta;
 
 // How an archive is opened: one of these, and perhaps the flag.
 enum ArchiveOpenMode : uint32_t {
@@ -41,7 +41,12 @@ enum StreamOpenFlags : uint32_t {
     STREAM_FOLDER_ARCHIVE = 2,
     STREAM_CACHED = 4,
     STREAM_NEW_FORMAT = 8,
+    STREAM_COMMITTED = 16,  // without what another writer is adding, or has left when it died
 };
+
+// The format as BackupStreamAccessor::CreateStream takes it. Throws StreamModeNotSupported for none
+// or several.
+uint32_t GetCreationMode(uint32_t stream_flags);
 
 // Tells the users of an archive whether what they read of it still holds: a writer may have deleted
 // streams since. The places whose streams nobody deletes behind a reader have one that always says
@@ -114,19 +119,21 @@ public:
     virtual ~ArchivePlace() = default;
 };
 
-// The base of places that keep their properties only while they are open. Any thread may use these.
+// The base of places. The properties last as long as the place, unless it keeps them in an
+// archive's metadata. Any thread may use them.
 class SimpleArchivePlaceBase : public ArchivePlace {
 public:
-    explicit SimpleArchivePlaceBase(std::map<Common::String, Common::String> properties = {})
-        : properties_(std::move(properties)) {}
+    explicit SimpleArchivePlaceBase(std::map<Common::String, Common::String> properties = {});
 
     void SetStorageProperty(const Common::String& name, const Common::String& value) override;
     std::optional<Common::String> FindStorageProperty(const Common::String& name) override;
     void RemoveStorageProperty(const Common::String& name) override;
 
+protected:
+    void KeepPropertiesIn(std::shared_ptr<RawArchiveMeta> meta) { properties_ = std::move(meta); }
+
 private:
-    Common::Mutex mutex_;
-    std::map<Common::String, Common::String> properties_;
+    std::shared_ptr<RawArchiveMeta> properties_;
 };
 
 // The base of places that change some operations of another one.

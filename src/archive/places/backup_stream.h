@@ -1,12 +1,25 @@
 #pragma once
 
-#include <set>
+#include <functional>
 
 #include "agent/backup_location.h"
 #include "io/data_enumerator.h"
 
 // The files in which an archive lies, whatever they lie on.
 namespace VizOdiziv {
+
+struct VolumeInfo {
+    uint64_t Start = 0;  // in the stream
+    uint64_t Length = 0;
+    uint32_t Index = 0;  // from 0
+
+    uint64_t GetEnd() const { return Start + Length; }
+    bool Overlaps(uint64_t start, uint64_t size) const {
+        return GetEnd() > start && Start < start + size;
+    }
+};
+
+using VolumeFilter = std::function<bool(const VolumeInfo& volume)>;
 
 // One file, or several that read as one where the archive is cut into volumes.
 class BackupStream {
@@ -19,7 +32,10 @@ public:
     virtual uint64_t GetIdentifier() = 0;  // the same for as long as the stream exists
     virtual Common::String GetName() = 0;  // that of the file
     virtual uint64_t GetSize() = 0;        // of all copies, where there are several
-    virtual void DeleteVolumes(const std::set<uint32_t>& volumes) = 0;  // counted from 0
+
+    // Deletes the volumes that hold nothing any more, but never the first. The others keep their
+    // places. Copies of one stream may be cut elsewhere: each asks about its own volumes.
+    virtual void DeleteVolumes(const VolumeFilter& is_unused) = 0;
 
     virtual ~BackupStream() = default;
 };

@@ -3,6 +3,7 @@
 #include "archive/places/messages.h"
 #include "backup/crypt/encrypted_file.h"
 #include "backup/crypt/secret.h"
+#include "core/file/file_checks.h"
 #include "io/files/combined_rio_file.h"
 #include "io/files/file_delegate.h"
 #include "io/files/file_stub.h"
@@ -47,7 +48,8 @@ public:
 
     std::shared_ptr<Common::ri_file> OpenForRead(const String& name, uint32_t flags) override {
         const std::u16string_view password = GetPassword();
-        return CreateDecryptingRIFile(place_->OpenForRead(name, flags), password);
+        return CreateDecryptingRIFile(place_->OpenForRead(name, flags | STREAM_COMMITTED),
+                                      password);
     }
 
 protected:
@@ -74,7 +76,12 @@ public:
     }
     std::shared_ptr<rio_file> OpenForReadWrite(const String& name, uint32_t flags) override {
         const std::u16string_view password = GetPassword();
-        return CreateCryptingRIOFile(place_->OpenForReadWrite(name, flags), password, algorithm_);
+        auto file = place_->OpenForReadWrite(name, flags);
+        // The file may also have an end that the place gave the stream, and more.
+        const auto stream = place_->OpenForRead(name, flags | STREAM_COMMITTED);
+        const uint64_t size = stream->GetSize();
+        Common::EnsureFileObjectValid(*stream);
+        return CreateCryptingRIOFile(std::move(file), password, algorithm_, size);
     }
 
 private:

@@ -10,8 +10,7 @@ namespace VizOdiziv {
 std::unique_ptr<ArchivePlace> CreateDecryptingArchivePlace(std::shared_ptr<ArchivePlace> place,
                                                            std::u16string_view password);
 
-// Encrypts what is written, too. From a new stream nothing can be read. One that a place keeps with
-// an end of its own can't be extended.
+// Encrypts what is written, too. From a new stream nothing can be read.
 std::unique_ptr<ArchivePlace> CreateEncryptingArchivePlace(std::shared_ptr<ArchivePlace> place,
                                                            std::u16string_view password,
                                                            uint32_t algorithm);

@@ -15,6 +15,8 @@ using Common::Guid;
 using Common::MutexGuard;
 using Common::String;
 
+constexpr uint64_t kLongestVersion = 4096;
+
 // A generation stream that a power cut takes away certifies nothing, so it needs no flush.
 class UnflushedFile final : public RioFileDelegate {
 public:
@@ -38,7 +40,7 @@ bool StreamBasedDeletionCoordinator::IsMetadataCertified() {
         StreamDescription description;
         const auto payload =
             OpenStreamReader(accessor_->OpenStream(stream_name_, 0)->OpenForRead(), description);
-        const std::vector<uint8_t> text = ReadFooter(*payload);
+        const std::vector<uint8_t> text = ReadFooter(*payload, kLongestVersion);
         return IsStreamHeaderOfArchive(*meta_, KIND_DATA, description) &&
                Common::ParseGuidOrNull(std::string(text.begin(), text.end()).c_str()) == version_;
     } catch (const Common::Error& error) {

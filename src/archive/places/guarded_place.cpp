@@ -1,5 +1,6 @@
 #include "archive/places/guarded_place.h"
 
+#include "core/threads/mutex.h"
 #include "io/files/file_delegate.h"
 
 namespace VizOdiziv {

@@ -13,6 +13,7 @@
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
 #include "core/uri/archive_uri.h"
+#include "io/files/limited_ri_file.h"
 
 namespace VizOdiziv {
 namespace {
@@ -142,7 +143,7 @@ private:
 
 // ---- The place
 
-class MappingArchivePlace final : public ArchivePlace {
+class MappingArchivePlace final : public SimpleArchivePlaceBase {
 public:
     MappingArchivePlace(const Archive& archive, const String& name,
                         std::shared_ptr<BackupStreamAccessor> accessor,
@@ -157,6 +158,7 @@ public:
           written_(std::make_shared<WrittenStreams>(accessor_, meta_->GetStreamsMeta())),
           coordinator_(std::make_shared<StreamBasedDeletionCoordinator>(
               accessor_, MakeStreamFileName(name_, kGenerationStream), meta_)) {
+        KeepPropertiesIn(meta_->GetRecord());
         coordinator_->CheckStreamVersion();
     }
     ~MappingArchivePlace() override {
@@ -168,10 +170,7 @@ public:
         return accessor_->GetLocationDirectory();
     }
 
-    std::shared_ptr<ri_file> OpenForRead(const String& name, uint32_t) override {
-        StreamDescription description;
-        return OpenFile(streams_.GetStreamByName(name), description);
-    }
+    std::shared_ptr<ri_file> OpenForRead(const String& name, uint32_t flags) override;
     std::shared_ptr<rio_file> OpenForWrite(const String& name, uint32_t flags) override;
     std::shared_ptr<rio_file> OpenForReadWrite(const String& name, uint32_t flags) override;
 
@@ -194,14 +193,6 @@ public:
     std::shared_ptr<TapeSliceEnumerator> GetTapeSliceEnumerator() override {
         throw Error(Messages::OperationNotSupported);
     }
-
-    void SetStorageProperty(const String& name, const String& value) override {
-        meta_->SetStorageProperty(name, value);
-    }
-    std::optional<String> FindStorageProperty(const String& name) override {
-        return meta_->FindStorageProperty(name);
-    }
-    void RemoveStorageProperty(const String& name) override { meta_->RemoveStorageProperty(name); }
 
     void Commit(const std::optional<Common::Guid>& backup_id, bool save) override;
     void Close() override;
@@ -263,22 +254,25 @@ std::shared_ptr<ri_file> MappingArchivePlace::OpenFile(const ArchiveStreamMetaEn
     }
 }
 
+std::shared_ptr<ri_file> MappingArchivePlace::OpenForRead(const String& name, uint32_t flags) {
+    constexpr uint64_t kLongestEnd = 5000;
+    const ArchiveStreamMetaEntry stream = streams_.GetStreamByName(name);
+    StreamDescription description;
+    const std::shared_ptr<ri_file> file = OpenFile(stream, description);
+    if (!(flags & STREAM_COMMITTED)) return file;
+    const uint64_t size = file->GetSize();
+    Common::ThrowIfFileFailed(*file);
+    if (size <= stream.Size) return file;
+    // Others may have counted the size in another way. Then no end stands there.
+    const auto end = FindLastStreamEnd(
+        *file, stream.Size, std::min(size, stream.Size + kLongestEnd),
+        [&](const StreamEnd& found) { return found.payload_size == stream.Size; });
+    return end ? CreateLimitedRiFile(file, 0, stream.Size) : file;
+}
+
 std::shared_ptr<rio_file> MappingArchivePlace::OpenForWrite(const String& name, uint32_t flags) {
     CheckWritable();
-    uint32_t mode;
-    switch (flags & (STREAM_OLD_FORMAT | STREAM_FOLDER_ARCHIVE | STREAM_NEW_FORMAT)) {
-        case STREAM_OLD_FORMAT:
-            mode = BackupStreamAccessor::OLD_FORMAT;
-            break;
-        case STREAM_FOLDER_ARCHIVE:
-            mode = BackupStreamAccessor::FOLDER_ARCHIVE;
-            break;
-        case STREAM_NEW_FORMAT:
-            mode = BackupStreamAccessor::NEW_FORMAT;
-            break;
-        default:
-            throw Error(Messages::StreamModeNotSupported, flags);
-    }
+    const uint32_t mode = GetCreationMode(flags);
     const uint64_t old_size = DoesExist(name) ? GetSize(name) : 0;
     ArchiveStreamMetaEntry stream;
     stream.Name = name;
@@ -344,8 +338,7 @@ bool MappingArchivePlace::DeleteAll() {
     StartDeletion();
     streams_.MarkAllDeleted();
     GetRemover().Purge(false);
-    if (accessor_->DoesStreamExist(GetSecondaryMetaStreamName(name_)))
-        DeleteSecondaryMetaStream(*accessor_, name_);
+    data_->DeleteSecondCopy();
     return false;
 }
 

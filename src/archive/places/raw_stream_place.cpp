@@ -19,18 +19,6 @@ using Common::String;
 
 constexpr uint32_t kStreamMode = 0;  // of the location: the stream by its own name
 
-BackupStreamAccessor::CreationMode GetCreationMode(uint32_t flags) {
-    switch (flags & (STREAM_OLD_FORMAT | STREAM_FOLDER_ARCHIVE | STREAM_NEW_FORMAT)) {
-        case STREAM_FOLDER_ARCHIVE:
-            return BackupStreamAccessor::FOLDER_ARCHIVE;
-        case STREAM_NEW_FORMAT:
-            return BackupStreamAccessor::NEW_FORMAT;
-        case STREAM_OLD_FORMAT:
-            return BackupStreamAccessor::OLD_FORMAT;
-    }
-    throw Error(Messages::StreamModeNotSupported, flags);
-}
-
 class RawStreamArchivePlace final : public SimpleArchivePlaceBase {
 public:
     RawStreamArchivePlace(std::shared_ptr<AppArchiveData> data,
@@ -50,13 +38,13 @@ public:
         lock_->Lock(is_read_only_ ? READ_LOCK : WRITE_LOCK);
     }
 
-    String GetUri() override { return accessor_->GetUri(); }
+    String GetUri() override { return Get(accessor_).GetUri(); }
     std::shared_ptr<Common::rio_dir> GetLocationDirectory() override {
-        return accessor_->GetLocationDirectory();
+        return Get(accessor_).GetLocationDirectory();
     }
 
     std::shared_ptr<ri_file> OpenForRead(const String& name, uint32_t flags) override {
-        auto file = accessor_->OpenStream(name, kStreamMode)->OpenForRead();
+        auto file = Get(accessor_).OpenStream(name, kStreamMode)->OpenForRead();
         if (!IsCached(name, flags)) return file;
         return backupmedia::CreateReadOnlyCachedFile(
             std::make_unique<RIFileDelegate>(std::move(file)), cache_.Open(name));
@@ -64,41 +52,41 @@ public:
     std::shared_ptr<rio_file> OpenForWrite(const String& name, uint32_t flags) override {
         EnsureWritable();
         String real_name;
-        auto file = accessor_->CreateStream(name, GetCreationMode(flags), real_name);
+        auto file = Get(accessor_).CreateStream(name, GetCreationMode(flags), real_name);
         Common::CheckExpression(name == real_name, "name == realName");
         return IsCached(name, flags) ? AddCopy(std::move(file), cache_.Create(name)) : file;
     }
     std::shared_ptr<rio_file> OpenForReadWrite(const String& name, uint32_t flags) override {
         EnsureWritable();
-        auto file = accessor_->OpenStream(name, kStreamMode)->OpenForWrite();
+        auto file = Get(accessor_).OpenStream(name, kStreamMode)->OpenForWrite();
         return IsCached(name, flags) ? AddCopy(std::move(file), cache_.Open(name)) : file;
     }
 
     void Rename(const String& from, const String& to) override {
         EnsureWritable();
-        accessor_->RenameStream(from, to);
+        Get(accessor_).RenameStream(from, to);
         cache_.Rename(from, to);
     }
     Error CheckDataIntegrity(const String&) override { return {}; }
     bool DoesExist(const String& name) override {
-        if (accessor_->DoesStreamExist(name)) return true;
+        if (Get(accessor_).DoesStreamExist(name)) return true;
         cache_.Remove(name);
         return false;
     }
     void Delete(const String& name) override {
         EnsureWritable();
         cache_.Remove(name);
-        accessor_->DeleteStream(name);
+        Get(accessor_).DeleteStream(name);
     }
     bool DeleteAll() override {
         EnsureWritable();
-        remover_(*this, data_->GetName());
+        remover_(*this, Get(data_).GetName());
         return true;
     }
 
-    uint64_t GetSize() override { return data_->GetSize(); }
+    uint64_t GetSize() override { return Get(data_).GetSize(); }
     uint64_t GetSize(const String& name) override {
-        return accessor_->OpenStream(name, kStreamMode)->GetSize();
+        return Get(accessor_).OpenStream(name, kStreamMode)->GetSize();
     }
     std::shared_ptr<BackupsAccessor> GetBackupsAccessor() override { return nullptr; }
     std::shared_ptr<DeletionCoordinator> GetDeletionCoordinator() override {
@@ -120,6 +108,12 @@ public:
     const std::shared_ptr<ArchiveLock>& GetLock() const { return lock_; }
 
 private:
+    // Of an object that Close gives up.
+    template <class Object>
+    static Object& Get(const std::shared_ptr<Object>& object) {
+        Common::CheckExpression(object != nullptr, "!is_closed");
+        return *object;
+    }
     void EnsureWritable(Common::Here here = {}) const {
         if (is_read_only_) throw Error(Common::RaisedText(Messages::ArchiveReadOnly, here));
     }

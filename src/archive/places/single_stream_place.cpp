@@ -27,9 +27,9 @@ using Common::String;
 // ---- The file, which is opened once
 
 // Gives the users of the archive data their own views of the open file.
-class CloneAppArchiveData final : public AppArchiveData {
+class CloneAppArchiveData final : public BackupStream {
 public:
-    CloneAppArchiveData(std::shared_ptr<AppArchiveData> data, std::shared_ptr<rio_file> file)
+    CloneAppArchiveData(std::shared_ptr<BackupStream> data, std::shared_ptr<rio_file> file)
         : data_(std::move(data)),
           clones_(CreateRioFileCloneGenerator(std::make_unique<RioFileDelegate>(std::move(file)))) {
     }
@@ -43,13 +43,10 @@ public:
     uint64_t GetIdentifier() override { return data_->GetIdentifier(); }
     String GetName() override { return data_->GetName(); }
     uint64_t GetSize() override { return data_->GetSize(); }
-    void DeleteVolumes(const std::set<uint32_t>& volumes) override {
-        data_->DeleteVolumes(volumes);
-    }
-    bool Exists() override { return data_->Exists(); }
+    void DeleteVolumes(const VolumeFilter& is_unused) override { data_->DeleteVolumes(is_unused); }
 
 private:
-    const std::shared_ptr<AppArchiveData> data_;
+    const std::shared_ptr<BackupStream> data_;
     const std::unique_ptr<ValueGenerator<std::unique_ptr<rio_file>>> clones_;
 };
 
@@ -167,7 +164,7 @@ private:
 
 // ---- The place
 
-class SingleStreamArchivePlace final : public ArchivePlace {
+class SingleStreamArchivePlace final : public SimpleArchivePlaceBase {
 public:
     SingleStreamArchivePlace(Backup::BackupLocation* location, std::shared_ptr<AppArchiveData> data,
                              std::shared_ptr<ArchiveLock> lock, uint32_t mode, const String& uri,
@@ -218,20 +215,12 @@ public:
         return slices_;
     }
 
-    void SetStorageProperty(const String& name, const String& value) override {
-        meta_->SetStorageProperty(name, value);
-    }
-    std::optional<String> FindStorageProperty(const String& name) override {
-        return meta_->FindStorageProperty(name);
-    }
-    void RemoveStorageProperty(const String& name) override { meta_->RemoveStorageProperty(name); }
-
     void Commit(const std::optional<Common::Guid>& backup_id, bool save) override;
     void Close() override;
 
 private:
     void OpenArchiveForRead();
-    void OpenArchiveForWrite(Backup::BackupLocation* location, uint32_t mode);
+    void OpenArchiveForWrite(Backup::BackupLocation* location, AppArchiveData& data, uint32_t mode);
     std::shared_ptr<ArchiveMeta> ReadArchiveMetadata(const std::shared_ptr<ri_file>& file);
 
     ArchiveStreamsMeta& GetStreams() const { return *meta_->GetStreamsMeta(); }
@@ -245,7 +234,7 @@ private:
     }
 
     std::shared_ptr<ArchiveLock> lock_;
-    std::shared_ptr<AppArchiveData> data_;
+    std::shared_ptr<BackupStream> data_;
     const String uri_;
     const std::shared_ptr<TapeSliceEnumerator> slices_;
     std::shared_ptr<ArchiveMeta> meta_;
@@ -260,16 +249,18 @@ SingleStreamArchivePlace::SingleStreamArchivePlace(Backup::BackupLocation* locat
                                                    std::shared_ptr<ArchiveLock> lock, uint32_t mode,
                                                    const String& uri,
                                                    std::shared_ptr<TapeSliceEnumerator> slices)
-    : lock_(std::move(lock)), data_(std::move(data)), uri_(uri), slices_(std::move(slices)) {
+    : lock_(std::move(lock)), data_(data), uri_(uri), slices_(std::move(slices)) {
     lock_->Lock(IsAppendMode(mode) ? WRITE_LOCK : READ_LOCK);
     if (IsAppendMode(mode))
-        OpenArchiveForWrite(location, mode);
-    else
+        OpenArchiveForWrite(location, *data, mode);
+    else if (data->Exists())
         OpenArchiveForRead();
+    else
+        throw Error(Messages::ArchiveMetadataNotFound);
+    KeepPropertiesIn(meta_->GetRecord());
 }
 
 void SingleStreamArchivePlace::OpenArchiveForRead() {
-    if (!data_->Exists()) throw Error(Messages::ArchiveMetadataNotFound);
     const std::shared_ptr<ri_file> file = data_->OpenForRead();
     data_ = std::make_shared<CloneAppArchiveData>(
         data_, CreateCombinedRioFile(file, std::shared_ptr<Common::o_file>(CreateOFileStub())));
@@ -310,23 +301,24 @@ std::shared_ptr<ArchiveMeta> SingleStreamArchivePlace::ReadArchiveMetadata(
 }
 
 void SingleStreamArchivePlace::OpenArchiveForWrite(Backup::BackupLocation* location,
-                                                   uint32_t mode) {
-    if (data_->Exists()) {
+                                                   AppArchiveData& data, uint32_t mode) {
+    if (data.Exists()) {
         const EnumeratingScope scope(location);
-        const std::shared_ptr<ri_file> file = data_->OpenForRead();
+        const std::shared_ptr<ri_file> file = data.OpenForRead();
         session_start_ = file->GetSize();
         Common::EnsureFileObjectValid(*file);
         if (session_start_ != 0) meta_ = ReadArchiveMetadata(file);
         if (session_start_ != 0 && !meta_ && !IsOpenMode3(mode))
             throw Error(Messages::StreamFormatNotRecognized);
     }
-    data_ = std::make_shared<CloneAppArchiveData>(data_, data_->OpenForWrite());
-    const std::shared_ptr<rio_file> file = data_->OpenForWrite();
+    // What a killed first session has left may not have its name on the disk.
+    data_ =
+        std::make_shared<CloneAppArchiveData>(data_, meta_ ? data.OpenForWrite() : data.Create());
     if (!meta_) {
         meta_ = std::make_shared<ArchiveMeta>(data_, [](const auto&) { return 0; });
-        if (session_start_ != 0) file->Truncate(0);
         session_start_ = 0;
     }
+    const std::shared_ptr<rio_file> file = data_->OpenForWrite();
     file->Seek(session_start_);
     Common::EnsureFileObjectValid(*file);
     const String name = data_->GetName();

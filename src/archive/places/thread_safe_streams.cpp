@@ -16,8 +16,8 @@ public:
     uint64_t GetIdentifier() override { return GetGuard()->GetIdentifier(); }
     String GetName() override { return GetGuard()->GetName(); }
     uint64_t GetSize() override { return GetGuard()->GetSize(); }
-    void DeleteVolumes(const std::set<uint32_t>& volumes) override {
-        GetGuard()->DeleteVolumes(volumes);
+    void DeleteVolumes(const VolumeFilter& is_unused) override {
+        GetGuard()->DeleteVolumes(is_unused);
     }
 };
 

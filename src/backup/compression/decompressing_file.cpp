@@ -114,10 +114,13 @@ private:
         } while (output_.empty() && !is_at_end_ && !error_ && Refill());
     }
 
+    // Zeros in place of a lost sector end the data early, and say that it has no checksum. But they
+    // leave bytes over.
     void VerifyCheckSum() {
         uint32_t has_checksum = 0, checksum = 0;
-        if (ReadNumber(has_checksum) && has_checksum && ReadNumber(checksum) &&
-            checksum != checksum_)
+        if (!ReadNumber(has_checksum)) return;
+        if (has_checksum ? ReadNumber(checksum) && checksum != checksum_
+                         : !input_.empty() || Refill(true))
             error_ = Error(kInvalidStreamData);
     }
 

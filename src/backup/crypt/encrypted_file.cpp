@@ -26,9 +26,12 @@ std::shared_ptr<ri_file> CreateDecryptingRIFile(std::shared_ptr<ri_file> source,
 }
 
 std::shared_ptr<rio_file> CreateCryptingRIOFile(std::shared_ptr<rio_file> file,
-                                                std::u16string_view password, uint32_t algorithm) {
-    const uint64_t size = GetSizeOf(*file);
-    return std::make_shared<RIOStream>(std::move(file), password, algorithm, size);
+                                                std::u16string_view password, uint32_t algorithm,
+                                                int64_t size) {
+    const uint64_t file_size = GetSizeOf(*file);
+    if (size < 0) size = file_size;
+    return std::make_shared<RIOStream>(std::move(file), password, algorithm, size,
+                                       file_size - size);
 }
 
 std::shared_ptr<o_file> CreateEncryptingOFile(std::shared_ptr<o_file> target,

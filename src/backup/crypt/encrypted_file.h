@@ -24,10 +24,11 @@ std::shared_ptr<Common::ri_file> CreateDecryptingRIFile(
     uint32_t* version = nullptr);
 
 // To read and extend. New segments are encrypted by the algorithm: 1, 2 and 3 are AES with 128, 192
-// and 256 bits.
+// and 256 bits. The size is as above, but what the file has behind it stays there, less than 4 GiB,
+// and readers pass over it.
 std::shared_ptr<Common::rio_file> CreateCryptingRIOFile(std::shared_ptr<Common::rio_file> file,
                                                         std::u16string_view password,
-                                                        uint32_t algorithm);
+                                                        uint32_t algorithm, int64_t size = -1);
 
 // To write a new file.
 std::shared_ptr<Common::o_file> CreateEncryptingOFile(std::shared_ptr<Common::o_file> target,

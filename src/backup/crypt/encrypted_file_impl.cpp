@@ -42,12 +42,13 @@ RIOStream::RIOStream(std::shared_ptr<ri_file> source, std::u16string_view passwo
 }
 
 RIOStream::RIOStream(std::shared_ptr<rio_file> file, std::u16string_view password,
-                     uint32_t algorithm, uint64_t size)
+                     uint32_t algorithm, uint64_t size, uint64_t foreign_size)
     : file_(std::move(file)),
       source_(file_),
       target_(file_),
       password_(password),
-      algorithm_(algorithm) {
+      algorithm_(algorithm),
+      foreign_size_(foreign_size) {
     InitDecryptionBlocks(size);
 }
 
@@ -167,7 +168,7 @@ void RIOStream::EnsureWriter() {
     if (writer_) return;
     try {
         writer_ = std::make_unique<EncryptedStream>(target_, password_, algorithm_, end_offset_,
-                                                    logical_size_);
+                                                    logical_size_, foreign_size_);
     } catch (const Error& error) {
         GiveUpSegment(error);
     }
@@ -175,6 +176,7 @@ void RIOStream::EnsureWriter() {
 
 void RIOStream::PushBackBlock(DecryptionData data) {
     end_offset_ = data.end_offset;
+    foreign_size_ = 0;
     logical_size_ += data.data_size;
     if (source_) blocks_.push_back({std::move(data)});
 }
@@ -207,6 +209,7 @@ void RIOStream::Truncate(int64_t size) {
         ThrowIfFileFailed(*file_);
         blocks_.erase(block, blocks_.end());
         end_offset_ = data.start_offset;
+        foreign_size_ = 0;
         position_ = logical_size_ = data.logical_offset;
         is_seek_pending_ = false;
         if (kept == 0) return;

@@ -23,9 +23,9 @@ public:
     RIOStream(std::shared_ptr<Common::ri_file> source, std::u16string_view password,
               std::vector<uint8_t> information, uint64_t size);
 
-    // To read and extend a file of that size.
+    // To read and extend a file of that size, which has `foreign_size` bytes of others behind it.
     RIOStream(std::shared_ptr<Common::rio_file> file, std::u16string_view password,
-              uint32_t algorithm, uint64_t size);
+              uint32_t algorithm, uint64_t size, uint64_t foreign_size);
 
     // To write a new file.
     RIOStream(std::shared_ptr<Common::o_file> target, std::u16string_view password,
@@ -86,7 +86,8 @@ private:
     std::deque<DecryptionBlock> blocks_;
     std::unique_ptr<EncryptedStream> writer_;  // of the segment that isn't complete
     Common::Error writer_error_;               // why there can't be another
-    uint64_t end_offset_ = 0;                  // of the complete segments in the file
+    uint64_t end_offset_ = 0;                  // of the file without that segment
+    uint64_t foreign_size_ = 0;                // what lies there between the segments
     uint64_t logical_size_ = 0;                // of their data
     uint64_t position_ = 0;
     bool is_seek_pending_ = false;  // nobody has looked yet whether there is data at the position

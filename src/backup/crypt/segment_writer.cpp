@@ -3,6 +3,7 @@
 #include "backup/crypt/crypt_wrapping.h"
 #include "backup/error_codes.h"
 #include "backup/file_requests.h"
+#include "core/common/checked_cast.h"
 #include "io/files/file_delegate.h"
 
 namespace Backup::Streams::Crypto {
@@ -21,15 +22,17 @@ public:
 }  // namespace
 
 EncryptedStream::EncryptedStream(std::shared_ptr<o_file> target, std::u16string_view password,
-                                 uint32_t algorithm, uint64_t start_offset, uint64_t logical_offset)
+                                 uint32_t algorithm, uint64_t offset, uint64_t logical_offset,
+                                 uint64_t foreign_size)
     : target_(std::move(target)) {
-    segment_.start_offset = start_offset;
+    segment_.start_offset = offset - foreign_size;
     segment_.logical_offset = logical_offset;
-    uint32_t alignment;
+    uint32_t padding, alignment;
     ::Crypto::SecretBytes key;
     encrypting_ =
-        WrapForEncrypting(std::make_shared<NoFlushingOFile>(target_), password, &algorithm,
-                          start_offset, segment_.information, segment_.head_size, alignment, key);
+        WrapForEncrypting(std::make_shared<NoFlushingOFile>(target_), password, &algorithm, offset,
+                          segment_.information, padding, alignment, key);
+    segment_.head_size = CheckedCast<uint32_t>(foreign_size + padding);
 }
 
 void EncryptedStream::Write(const void* buffer, size_t size, size_t& count) {

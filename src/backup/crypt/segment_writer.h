@@ -8,9 +8,11 @@ namespace Backup::Streams::Crypto {
 // stream takes no more then. One that is destroyed before has no trailer.
 class EncryptedStream final : public Common::o_file {
 public:
-    // The target stands at `start_offset`. Throws when there is no key or no head.
+    // The target stands at `offset`. The segment takes the `foreign_size` bytes before it into its
+    // head. Throws when there is no key or no head.
     EncryptedStream(std::shared_ptr<Common::o_file> target, std::u16string_view password,
-                    uint32_t algorithm, uint64_t start_offset, uint64_t logical_offset);
+                    uint32_t algorithm, uint64_t offset, uint64_t logical_offset,
+                    uint64_t foreign_size);
 
     void Write(const void* buffer, size_t size, size_t& count) override;
     void Flush() override;

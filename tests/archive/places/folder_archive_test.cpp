@@ -95,6 +95,17 @@ TEST_P(FolderArchive, IsReadWhileOthersWrite) {
     for (const char* text : {"a0", "a4", "b0", "b4"}) EXPECT_NE(log.find(text), log.npos);
 }
 
+// What is too long to be searched whole may hold an archive.
+TEST_P(FolderArchive, DoesNotBeginInALongFileWithoutAnEnd) {
+    fs::create_directory(archive_);
+    constexpr uint64_t kSize = 300 << 20;
+    const fs::path file = archive_ / "site.qxf";
+    std::ofstream(file).flush();
+    fs::resize_file(file, kSize);
+    EXPECT_TRUE(Backup("one"));
+    EXPECT_EQ(fs::file_size(file), kSize);
+}
+
 TEST_P(FolderArchive, IsReadAsTheDocumentSays) {
     fs::create_directory(archive_);
     ASSERT_FALSE(Backup("one"));

@@ -247,6 +247,12 @@ TEST_F(MappingPlace, DeletesWhatNobodyReads) {
 
     EXPECT_FALSE(Open(MODE_MODIFY)->DeleteAll());
     EXPECT_EQ(streams_->GetNames(), std::vector<String>{u"site.qxf"});
+
+    ASSERT_FALSE(Backup("four"));
+    const auto place = Open(MODE_APPEND);
+    place->DeleteAll();
+    WriteBackup(*place, "five");
+    EXPECT_EQ(ReadBackup(*Open(MODE_READ)), "five");
 }
 
 TEST_F(MappingPlace, DeletesNoStreamOfOthers) {

@@ -80,6 +80,15 @@ TEST_F(CachedRawStreams, MayBeReadBySeveralFromTheBeginning) {
     }
 }
 
+TEST_F(CachedRawStreams, AreOutOfReachOnceThePlaceIsClosed) {
+    const auto place = Open(MODE_MODIFY);
+    place->Close();
+    for (const auto& call : std::vector<std::function<void()>>{
+             [&] { place->GetUri(); }, [&] { place->GetSize(); }, [&] { place->DeleteAll(); },
+             [&] { place->DoesExist(u"a"); }, [&] { place->OpenForWrite(u"a", kCached); }})
+        EXPECT_EQ(ThrownError(call).GetCode(), 0x15D001Fu);
+}
+
 // The copy of an old one is longer, and would give its end back.
 TEST_F(CachedRawStreams, BeginEmptyWhenTheyAreNew) {
     Write(u"meta", "what was there before");

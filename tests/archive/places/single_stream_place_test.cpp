@@ -129,5 +129,17 @@ TEST_F(SingleStreamPlace, EndsWhereItsOwnLastSessionDoes) {
     EXPECT_EQ(ReadStream(*Open(MODE_READ), u"new"), "three");
 }
 
+TEST_F(SingleStreamPlace, IsOnTheDiskWithItsNameAfterAKilledFirstSession) {
+    for (const uint64_t written : {1, 3}) {
+        streams_ = std::make_shared<MemoryStreams>();
+        streams_->KillAfter(written);
+        EXPECT_TRUE(Backup("one"));
+        EXPECT_TRUE(streams_->Restart());
+        ASSERT_FALSE(Backup("two", written == 1 ? MODE_APPEND : MODE_APPEND_NEW));
+        streams_->CutPower();
+        EXPECT_EQ(ReadStream(*Open(MODE_READ), u"new"), "two");
+    }
+}
+
 }  // namespace
 }  // namespace VizOdiziv

@@ -117,6 +117,34 @@ TEST_F(WrappedPlaces, ServeOneArchiveTogether) {
     EXPECT_EQ(Read(*reader->OpenForRead(u"a", STREAM_CACHED)), "one");
     EXPECT_EQ(Read(*reader->OpenForRead(u"empty", STREAM_CACHED)), "");
     EXPECT_FALSE(reader->DoesExist(u"given up"));
+
+    // Streams go on, also behind what a dead writer has left: a beginning, or all but some pages.
+    for (const bool is_flushed : {false, true}) {
+        {
+            const auto dying = open(MODE_APPEND);
+            const auto file = dying->OpenForReadWrite(u"a", 0);
+            Common::CheckedWrite(*file, "lost", 4);
+            if (is_flushed) Common::CheckedFlush(*file);
+            files_->KillAfter(0);
+        }
+        files_->Restart();
+        if (is_flushed)
+            for (const String& name : files_->GetNames()) {
+                std::string bytes = files_->Load(name);
+                const size_t signature = bytes.rfind("\xC6\xEB\x42\xF7");
+                if (!name.starts_with(u"site_a_") || signature == bytes.npos) continue;
+                files_->Store(name, bytes.replace(signature, 4, 4, '\0'));
+            }
+        EXPECT_EQ(Read(*reader->OpenForRead(u"a", 0)), "one");
+    }
+    const auto next = open(MODE_APPEND);
+    for (const String name : {u"a", u"empty", u"a"}) Write(*next->OpenForReadWrite(name, 0), "two");
+    next->Commit(NewGuid(), true);
+    next->Close();
+    const auto last_reader = open(MODE_READ);
+    EXPECT_EQ(Read(*last_reader->OpenForRead(u"a", 0)), "onetwotwo");
+    EXPECT_EQ(Read(*last_reader->OpenForRead(u"empty", 0)), "two");
+    EXPECT_FALSE(last_reader->CheckDataIntegrity(u"a"));
 }
 
 TEST_F(WrappedPlaces, AskForThePasswordBeforeAnythingIsOpened) {

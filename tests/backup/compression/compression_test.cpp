@@ -172,6 +172,13 @@ TEST(CompressedStreams, GiveWhatIsLeftOfThem) {
             const Result read = Decompress(flipped, 1000);
             EXPECT_TRUE(read.error || read.data == data) << place;
         }
+
+        // A disk may give zeros for a sector that it has lost.
+        for (size_t place = 0; place < stream.size(); place += 512) {
+            std::string hole = stream;
+            std::fill_n(hole.begin() + place, std::min<size_t>(512, stream.size() - place), '\0');
+            EXPECT_TRUE(Decompress(hole).error) << place;
+        }
     }
 
     // Of LZ4, that is all blocks before the damaged one.
@@ -221,9 +228,7 @@ TEST(CompressingStream, TakesMoreAfterFlushOnlyIfItMayBeReused) {
         stream.reset();
         EXPECT_EQ(ToText(*target), Compress("first", kind) + Compress("second", kind));
         if (kind.method == CompressionMethod::Lz4) continue;
-        Kind unchecked = kind;
-        unchecked.has_checksum = false;
-        const Result first = Decompress(Compress("first", unchecked) + ToText(*target));
+        const Result first = Decompress(ToText(*target));
         EXPECT_TRUE(first.data == "first" && !first.error);
     }
 }

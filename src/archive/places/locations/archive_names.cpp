@@ -14,9 +14,12 @@ String GetArchiveNameFromFileName(const String& file_name) {
     return name.empty() ? Backup::Utils::GetFileStem(file_name) : name;  // "2021.qxf"
 }
 
-String GetArchiveNameOfArchiveData(Backup::Impl::ArchiveData& data) {
+String GetArchiveNameOfArchiveData(Backup::Impl::ArchiveData& data, const String& opened_name) {
     if (data.GetLocation()->GetTraits()->IsTape()) return data.GetName();
-    return GetArchiveNameFromFileName(data.GetFileName());
+    const String file_name = data.GetFileName();
+    return Backup::Utils::GetFileStem(file_name) == opened_name
+               ? opened_name
+               : GetArchiveNameFromFileName(file_name);
 }
 
 String GetArchiveDataLocationPath(Backup::Impl::ArchiveData& data) {

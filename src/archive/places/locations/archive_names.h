@@ -6,10 +6,12 @@
 namespace VizOdiziv {
 
 // The name of the archive that a file belongs to, whichever of its volumes it is. A URI of an
-// archive is its name already. "site2.qxf" passes for a volume of "site": where the caller knows
-// the archive's name, that one holds.
+// archive is its name already. "site2.qxf" passes for a volume of "site".
 Common::String GetArchiveNameFromFileName(const Common::String& file_name);
-Common::String GetArchiveNameOfArchiveData(Backup::Impl::ArchiveData& data);
+
+// Whoever opens the archive may call it as he likes. Where the file bears that name, it holds.
+Common::String GetArchiveNameOfArchiveData(Backup::Impl::ArchiveData& data,
+                                           const Common::String& opened_name);
 
 // The address of its location, unescaped; for a folder its path.
 Common::String GetArchiveDataLocationPath(Backup::Impl::ArchiveData& data);

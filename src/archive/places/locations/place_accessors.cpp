@@ -1,6 +1,7 @@
 #include "archive/places/locations/place_accessors.h"
 
 #include "archive/items/open_parameters.h"
+#include "archive/places/locations/archive_names.h"
 #include "archive/places/locations/location_settings.h"
 #include "archive/places/locations/location_stream_accessor.h"
 #include "archive/places/locations/messages.h"
@@ -60,7 +61,7 @@ void CheckOptions(const ArchiveOpenParameters& parameters, uint32_t mode,
                   Backup::LocationTraits& traits) {
     const bool is_synthetic = !IsReadMode(mode) && parameters.WriteOptions &&
                               parameters.WriteOptions->CopiesReferencedItems;
-    if (is_synthetic && (traits.IsTape() || traits.IsNewFormatLocation()))
+    if (is_synthetic && !CanCopyItems(traits))
         throw Common::Error(Messages::NoSyntheticBackupOnTape);
 }
 
@@ -163,7 +164,7 @@ private:
         opened.Slices = CreateTapeSliceEnumerator(*opened.Location, {});
         const bool exists = !IsOpenMode3(mode) && (IsReadMode(mode) || IsCreateMode(mode) ||
                                                    opened.Streams->DoesStreamExist(name));
-        opened.Data = exists ? CreateExistingArchiveDataOverStreamAccessor(*opened.Streams, name)
+        opened.Data = exists ? CreateExistingArchiveDataOverStreamAccessor(opened.Streams, name)
                              : CreateNewArchiveDataOverStreamAccessor(opened.Streams, name,
                                                                       HasOpenModeFlag(mode));
     }
@@ -206,8 +207,9 @@ public:
         const auto traits = location->GetTraits();
         CheckOptions(parameters, mode, *traits);
         const StreamWriteSettings settings = MakeOpenParameters(parameters, *location);
+        auto lock = lock_factory_->CreateLock(GetArchiveNameOfArchiveData(*data_, name));
         Opened opened{.Location = location,
-                      .Lock = TakeLock(lock_factory_->CreateLock(name), mode, canceller),
+                      .Lock = TakeLock(std::move(lock), mode, canceller),
                       .Streams = {},
                       .Data = {},
                       .Slices = {}};
@@ -233,6 +235,10 @@ private:
 };
 
 }  // namespace
+
+bool CanCopyItems(Backup::LocationTraits& traits) {
+    return !traits.IsTape() && !traits.IsNewFormatLocation();
+}
 
 std::shared_ptr<ArchivePlaceAccessorFactory> CreateArchivePlaceOverBackupLocationAccessorFactory(
     ArchiveManagement::BackupApiFacade& archive_manager, const String& place_uri,

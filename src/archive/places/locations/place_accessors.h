@@ -29,4 +29,7 @@ std::shared_ptr<ArchivePlaceAccessorFactory> CreateArchivePlaceOverArchiveDataAc
     std::shared_ptr<Backup::Impl::ArchiveData> data, bool exists,
     std::shared_ptr<AppArchiveLockFactory> lock_factory, StorageRemover remover);
 
+// Whether items of an archive there can be copied into another backup of it.
+bool CanCopyItems(Backup::LocationTraits& traits);
+
 }  // namespace VizOdiziv

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "archive/places/meta/volumes_info.h"
 #include "archive/places/stream_names.h"
 #include "core/file/messages.h"
 #include "core/threads/mutex.h"
@@ -16,74 +17,68 @@ using Common::ri_file;
 using Common::rio_file;
 using Common::String;
 
-class NewArchiveDataOverStreamAccessor final : public AppArchiveData {
+class ArchiveDataOverStreamAccessor final : public AppArchiveData {
 public:
-    NewArchiveDataOverStreamAccessor(std::shared_ptr<BackupStreamAccessor> accessor,
-                                     const String& name, bool is_new_format)
-        : accessor_(std::move(accessor)), name_(name), is_new_format_(is_new_format) {}
+    // Without a stream it is new.
+    ArchiveDataOverStreamAccessor(std::shared_ptr<BackupStreamAccessor> accessor,
+                                  const String& name, bool is_new_format,
+                                  std::shared_ptr<BackupStream> stream)
+        : accessor_(std::move(accessor)),
+          name_(name),
+          is_new_format_(is_new_format),
+          stream_(std::move(stream)) {}
 
     bool Exists() override {
         const Common::MutexGuard guard(&mutex_);
-        return is_created_ && DoesArchiveStreamExist(*accessor_, name_);
+        return created_name_ ? DoesArchiveStreamExist(*accessor_, *created_name_)
+                             : stream_ != nullptr;
     }
 
     std::shared_ptr<rio_file> OpenForWrite() override {
         const Common::MutexGuard guard(&mutex_);
-        if (Exists()) return GetStream()->OpenForWrite();
+        return Exists() ? GetStream()->OpenForWrite() : Create();
+    }
+
+    std::shared_ptr<rio_file> Create() override {
+        const Common::MutexGuard guard(&mutex_);
         const uint32_t mode =
             is_new_format_ ? BackupStreamAccessor::NEW_FORMAT : BackupStreamAccessor::OLD_FORMAT;
-        String real_name;
-        const auto file = accessor_->CreateStream(name_, mode, real_name);
-        name_ = real_name;
-        is_created_ = true;
+        String created_name;
+        auto file = accessor_->CreateStream(name_, mode, created_name);
+        created_name_ = created_name;
+        stream_.reset();
         return file;
     }
 
     String GetName() override {
         const Common::MutexGuard guard(&mutex_);
-        return name_;
+        if (created_name_) return *created_name_;
+        return stream_ ? stream_->GetName() : name_;
     }
 
     std::shared_ptr<ri_file> OpenForRead() override { return GetStream()->OpenForRead(); }
     uint64_t GetIdentifier() override { return GetStream()->GetIdentifier(); }
     uint64_t GetSize() override { return GetStream()->GetSize(); }
-    void DeleteVolumes(const std::set<uint32_t>& volumes) override {
-        GetStream()->DeleteVolumes(volumes);
+    void DeleteVolumes(const VolumeFilter& is_unused) override {
+        GetStream()->DeleteVolumes(is_unused);
     }
 
 private:
     std::shared_ptr<BackupStream> GetStream() {
         const Common::MutexGuard guard(&mutex_);
-        if (!is_created_) throw Error(Messages::FileNotFound);
-        if (!stream_) stream_ = accessor_->OpenStream(name_, 0);
+        if (!stream_) {
+            if (!created_name_) throw Error(Messages::FileNotFound);
+            stream_ = accessor_->OpenStream(*created_name_, 0);
+        }
         return stream_;
     }
 
     const std::shared_ptr<BackupStreamAccessor> accessor_;
-    String name_;  // once it is created, the one that the location gave it
+    const String name_;
     const bool is_new_format_;
-    bool is_created_ = false;
+    std::optional<String> created_name_;  // which the location gave it
     std::shared_ptr<BackupStream> stream_;
     Common::Mutex mutex_;
-};
-
-class ExistingArchiveData final : public AppArchiveData {
-public:
-    explicit ExistingArchiveData(std::shared_ptr<BackupStream> stream)
-        : stream_(std::move(stream)) {}
-
-    bool Exists() override { return true; }
-    std::shared_ptr<ri_file> OpenForRead() override { return stream_->OpenForRead(); }
-    std::shared_ptr<rio_file> OpenForWrite() override { return stream_->OpenForWrite(); }
-    uint64_t GetIdentifier() override { return stream_->GetIdentifier(); }
-    String GetName() override { return stream_->GetName(); }
-    uint64_t GetSize() override { return stream_->GetSize(); }
-    void DeleteVolumes(const std::set<uint32_t>& volumes) override {
-        stream_->DeleteVolumes(volumes);
-    }
-
-private:
-    const std::shared_ptr<BackupStream> stream_;
 };
 
 class ArchiveDataOverBackupArchiveData final : public AppArchiveData {
@@ -95,7 +90,9 @@ public:
     bool Exists() override { return exists_; }
     std::shared_ptr<ri_file> OpenForRead() override { return data_->OpenForRead(); }
     std::shared_ptr<rio_file> OpenForWrite() override {
-        if (exists_) return data_->OpenForWrite(settings_);
+        return exists_ ? data_->OpenForWrite(settings_) : Create();
+    }
+    std::shared_ptr<rio_file> Create() override {
         auto file = data_->Create(settings_);
         exists_ = true;
         return file;
@@ -103,8 +100,9 @@ public:
     uint64_t GetIdentifier() override { return data_->GetIdentifier(); }
     String GetName() override { return data_->GetFileName(); }
     uint64_t GetSize() override { return data_->GetSize(); }
-    void DeleteVolumes(const std::set<uint32_t>& volumes) override {
-        data_->DeleteVolumes({volumes.begin(), volumes.end()}, 0);
+    void DeleteVolumes(const VolumeFilter& is_unused) override {
+        const std::vector<uint32_t> volumes = GetUnusedVolumes(*data_->OpenForRead(), is_unused);
+        if (!volumes.empty()) data_->DeleteVolumes(volumes, 0);
     }
 
 private:
@@ -117,18 +115,15 @@ private:
 
 std::unique_ptr<AppArchiveData> CreateNewArchiveDataOverStreamAccessor(
     std::shared_ptr<BackupStreamAccessor> accessor, const String& name, bool is_new_format) {
-    return std::make_unique<NewArchiveDataOverStreamAccessor>(std::move(accessor), name,
-                                                              is_new_format);
+    return std::make_unique<ArchiveDataOverStreamAccessor>(std::move(accessor), name, is_new_format,
+                                                           nullptr);
 }
 
 std::unique_ptr<AppArchiveData> CreateExistingArchiveDataOverStreamAccessor(
-    BackupStreamAccessor& accessor, const String& name) {
-    return CreateExistingArchiveDataOverStream(accessor.OpenStream(name, 0));
-}
-
-std::unique_ptr<AppArchiveData> CreateExistingArchiveDataOverStream(
-    std::shared_ptr<BackupStream> stream) {
-    return std::make_unique<ExistingArchiveData>(std::move(stream));
+    std::shared_ptr<BackupStreamAccessor> accessor, const String& name, uint32_t mode) {
+    auto stream = accessor->OpenStream(name, mode);
+    return std::make_unique<ArchiveDataOverStreamAccessor>(std::move(accessor), name, false,
+                                                           std::move(stream));
 }
 
 std::unique_ptr<AppArchiveData> CreateArchiveDataOverBackupArchiveData(
@@ -147,7 +142,7 @@ std::unique_ptr<AppArchiveData> OpenAppArchiveData(const String& name,
     const auto* extension = is_new_format ? kNewArchiveExtension : kOldArchiveExtension;
     const String stream = Common::IsArlUri(name) ? name : name + extension;
     if (DoesArchiveStreamExist(*accessor, stream))
-        return CreateExistingArchiveDataOverStreamAccessor(*accessor, stream);
+        return CreateExistingArchiveDataOverStreamAccessor(std::move(accessor), stream);
     return CreateNewArchiveDataOverStreamAccessor(std::move(accessor), stream, false);
 }
 

@@ -9,19 +9,20 @@ namespace VizOdiziv {
 class AppArchiveData : public BackupStream {
 public:
     virtual bool Exists() = 0;
+
+    // A new stream, or the old one emptied. OpenForWrite calls it where there is none.
+    virtual std::shared_ptr<Common::rio_file> Create() = 0;
 };
 
-// Nothing is created before the first OpenForWrite; until then all but Exists and GetName throw
-// FileNotFound.
+// Until it is created, all but Exists and GetName throw FileNotFound.
 std::unique_ptr<AppArchiveData> CreateNewArchiveDataOverStreamAccessor(
     std::shared_ptr<BackupStreamAccessor> accessor, const Common::String& name, bool is_new_format);
 
+// The mode is that of OpenStream.
 std::unique_ptr<AppArchiveData> CreateExistingArchiveDataOverStreamAccessor(
-    BackupStreamAccessor& accessor, const Common::String& name);
-std::unique_ptr<AppArchiveData> CreateExistingArchiveDataOverStream(
-    std::shared_ptr<BackupStream> stream);
+    std::shared_ptr<BackupStreamAccessor> accessor, const Common::String& name, uint32_t mode = 0);
 
-// Over the agent's own object. One that does not exist is created by the first OpenForWrite.
+// Over the agent's own object.
 std::unique_ptr<AppArchiveData> CreateArchiveDataOverBackupArchiveData(
     std::shared_ptr<Backup::Impl::ArchiveData> data, bool exists,
     const StreamWriteSettings& settings);

@@ -10,13 +10,12 @@ namespace VizOdiziv {
 class ArchiveMeta {
 public:
     // Of a new archive.
-    ArchiveMeta(const std::shared_ptr<AppArchiveData>& data, OtherStreamsSize other_streams_size);
+    ArchiveMeta(std::shared_ptr<BackupStream> data, OtherStreamsSize other_streams_size);
 
     // Reads it from the end of the payload. `stream_size` is the length of the whole stream, and
     // the version is that of its description.
-    ArchiveMeta(Common::ri_file& payload, uint64_t stream_size,
-                const std::shared_ptr<AppArchiveData>& data, OtherStreamsSize other_streams_size,
-                uint32_t archive_version);
+    ArchiveMeta(Common::ri_file& payload, uint64_t stream_size, std::shared_ptr<BackupStream> data,
+                OtherStreamsSize other_streams_size, uint32_t archive_version);
 
     const Common::Guid& GetArchiveId() const { return raw_->ArchiveId; }
     uint32_t GetArchiveVersion() const { return archive_version_; }
@@ -27,12 +26,9 @@ public:
     const std::shared_ptr<BaseBackupsAccessor>& GetBackupsAccessor() const { return backups_; }
     const std::shared_ptr<ArchiveStreamsMeta>& GetStreamsMeta() const { return streams_; }
 
-    // Any thread may use the properties.
-    void SetStorageProperty(const Common::String& name, const Common::String& value);
-    std::optional<Common::String> FindStorageProperty(const Common::String& name) const;
-    void RemoveStorageProperty(const Common::String& name);
+    const std::shared_ptr<RawArchiveMeta>& GetRecord() const { return raw_; }
 
-    bool HasSessions() const { return !raw_->Sessions.empty(); }
+    bool HasSessions() const;
     bool HasSessionAt(uint64_t offset) const;
     void AddSession(const ArchiveSessionMetaEntry& session);
     void UpdateLastSession(uint64_t added_size);  // it goes on; there must be one
@@ -42,14 +38,13 @@ public:
 
 private:
     ArchiveMeta(std::shared_ptr<RawArchiveMeta> raw, uint32_t archive_version,
-                const std::shared_ptr<AppArchiveData>& data, uint64_t stream_size,
+                std::shared_ptr<BackupStream> data, uint64_t stream_size,
                 OtherStreamsSize other_streams_size);
 
     const std::shared_ptr<RawArchiveMeta> raw_;
     const uint32_t archive_version_;
     const std::shared_ptr<BaseBackupsAccessor> backups_;
     const std::shared_ptr<ArchiveStreamsMeta> streams_;
-    mutable Common::Mutex mutex_;  // of the properties
 };
 
 }  // namespace VizOdiziv

@@ -6,6 +6,7 @@
 
 #include "core/common/guid.h"
 #include "core/text/utf16.h"
+#include "core/threads/mutex.h"
 
 // What an archive stores about itself.
 namespace VizOdiziv {
@@ -41,6 +42,7 @@ struct ArchiveSessionMetaEntry {
     }
 };
 
+// Several threads may use one, each while it holds the mutex, and never while a location is asked.
 struct RawArchiveMeta {
     Common::Guid ArchiveId;
     std::list<ArchiveStreamMetaEntry> Streams;
@@ -48,6 +50,8 @@ struct RawArchiveMeta {
     std::vector<ArchiveSessionMetaEntry> Sessions;
     std::map<Common::String, Common::String> StorageProperties;
     Common::Guid MetadataUpdateId;  // must be that of the generation stream, or streams are missing
+
+    Common::Mutex Mutex;
 
     static void VisitFields(auto& record, auto&& field) {
         field(1, record.ArchiveId);

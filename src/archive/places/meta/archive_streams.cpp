@@ -6,6 +6,7 @@
 #include "archive/places/messages.h"
 #include "archive/places/meta/archive_meta.h"
 #include "archive/places/meta/stream_with_footer.h"
+#include "archive/places/meta/volumes_info.h"
 #include "core/common/exception.h"
 #include "core/file/buf_ifile.h"
 #include "core/file/checked_operations.h"
@@ -219,12 +220,19 @@ bool IsStreamHeaderOfArchive(const ArchiveMeta& meta, StreamKind kind,
 
 std::optional<StreamEnd> FindLastStreamEnd(ri_file& file, uint64_t from, uint64_t to,
                                            const std::function<bool(const StreamEnd&)>& accept) {
-    uint64_t block_size = 1;  // most often it stands right at the end
-    for (uint64_t first; from < to; to = first) {
-        first = std::max(from, to - std::min(to, block_size));
-        block_size = std::min<uint64_t>(2 * block_size, 1 << 20);
+    uint64_t block_size = 1, largest_size = 1 << 20;  // most often it stands right at the end
+    while (from < to) {
+        const uint64_t first = std::max(from, to - std::min(to, block_size));
         const uint64_t start = first - std::min<uint64_t>(first, kFrameSize - 1);
-        const std::string block = ReadAt(file, start, to - start);
+        std::string block;
+        try {
+            block = ReadAt(file, start, to - start);
+        } catch (const Error& error) {
+            // What still counts stands behind the volumes that are gone.
+            if (block_size == 1 || !IsVolumeGone(error)) throw;
+            largest_size = block_size /= 2;
+            continue;
+        }
 
         // The ends between `first` and `to`; what comes before belongs to them.
         for (std::string_view rest = block;;) {
@@ -237,6 +245,8 @@ std::optional<StreamEnd> FindLastStreamEnd(ri_file& file, uint64_t from, uint64_
             }
             rest.remove_suffix(1);
         }
+        to = first;
+        block_size = std::min(2 * block_size, largest_size);
     }
     return {};
 }

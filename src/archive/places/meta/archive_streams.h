@@ -85,8 +85,8 @@ struct StreamEnd {
 // Finds the last end of a stream to which somebody is adding, or which was cut off behind it. Looks
 // backwards from `to`, the length of the file or less, as far as `from`. Descriptions of more than
 // 4 KiB don't count, nor ends that `accept` refuses: data of users may hold whole streams of other
-// archives. Throws when the file can't be read, and for an accepted end that this program is too
-// old for; of such an end only the version is sure.
+// archives. Throws when the file can't be read behind the end, and for an accepted end that this
+// program is too old for; of such an end only the version is sure.
 std::optional<StreamEnd> FindLastStreamEnd(
     Common::ri_file& file, uint64_t from, uint64_t to,
     const std::function<bool(const StreamEnd&)>& accept = [](auto&) { return true; });

@@ -25,19 +25,19 @@ ArchiveStreamsMeta::Row ArchiveStreamsMeta::Find(const String& name, Common::Her
 }
 
 void ArchiveStreamsMeta::Create(const ArchiveStreamMetaEntry& stream) {
-    const MutexGuard guard(&mutex_);
+    const MutexGuard guard(&meta_->Mutex);
     const auto [entry, is_new] = streams_.try_emplace(stream.Name);
     if (!is_new) throw Error(Messages::StreamExists, stream.Name);
     entry->second = meta_->Streams.insert(meta_->Streams.end(), stream);
 }
 
 void ArchiveStreamsMeta::UpdateStream(const ArchiveStreamMetaEntry& stream) {
-    const MutexGuard guard(&mutex_);
+    const MutexGuard guard(&meta_->Mutex);
     *Find(stream.Name, {}) = stream;
 }
 
 std::optional<ArchiveStreamMetaEntry> ArchiveStreamsMeta::FindStream(const String& name) const {
-    const MutexGuard guard(&mutex_);
+    const MutexGuard guard(&meta_->Mutex);
     const auto found = streams_.find(name);
     if (found == streams_.end()) return {};
     return *found->second;
@@ -45,12 +45,12 @@ std::optional<ArchiveStreamMetaEntry> ArchiveStreamsMeta::FindStream(const Strin
 
 ArchiveStreamMetaEntry ArchiveStreamsMeta::GetStreamByName(const String& name,
                                                            Common::Here here) const {
-    const MutexGuard guard(&mutex_);
+    const MutexGuard guard(&meta_->Mutex);
     return *Find(name, here);
 }
 
 std::vector<ArchiveStreamMetaEntry> ArchiveStreamsMeta::GetStreams() const {
-    const MutexGuard guard(&mutex_);
+    const MutexGuard guard(&meta_->Mutex);
     return {meta_->Streams.begin(), meta_->Streams.end()};
 }
 
@@ -61,24 +61,24 @@ void ArchiveStreamsMeta::MoveToDeleted(Row row) {
 }
 
 void ArchiveStreamsMeta::MarkDeleted(const String& name) {
-    const MutexGuard guard(&mutex_);
+    const MutexGuard guard(&meta_->Mutex);
     MoveToDeleted(Find(name, {}));
     streams_.erase(name);
 }
 
 void ArchiveStreamsMeta::MarkAllDeleted() {
-    const MutexGuard guard(&mutex_);
+    const MutexGuard guard(&meta_->Mutex);
     streams_.clear();
     while (!meta_->Streams.empty()) MoveToDeleted(meta_->Streams.begin());
 }
 
 std::vector<ArchiveStreamMetaEntry> ArchiveStreamsMeta::GetDeletedStreams() const {
-    const MutexGuard guard(&mutex_);
+    const MutexGuard guard(&meta_->Mutex);
     return {meta_->DeletedStreams.begin(), meta_->DeletedStreams.end()};
 }
 
 void ArchiveStreamsMeta::RemoveDeletedStream(const String& real_name) {
-    const MutexGuard guard(&mutex_);
+    const MutexGuard guard(&meta_->Mutex);
     const auto [begin, end] = deleted_streams_.equal_range(real_name);
     if (begin == end) throw Error(Messages::StreamNotFound, real_name);
     for (auto entry = begin; entry != end; ++entry) meta_->DeletedStreams.erase(entry->second);

@@ -6,7 +6,6 @@
 
 #include "archive/places/meta/archive_meta_records.h"
 #include "core/common/source_location.h"
-#include "core/threads/mutex.h"
 
 namespace VizOdiziv {
 
@@ -42,7 +41,6 @@ private:
     const std::shared_ptr<RawArchiveMeta> meta_;
     std::unordered_map<Common::String, Row> streams_;               // by name
     std::unordered_multimap<Common::String, Row> deleted_streams_;  // by real name
-    mutable Common::Mutex mutex_;
 };
 
 }  // namespace VizOdiziv

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "archive/places/messages.h"
+#include "archive/places/meta/volumes_info.h"
 #include "backup/file_requests.h"
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
@@ -10,8 +11,9 @@
 namespace VizOdiziv {
 
 using Common::Guid;
+using Common::MutexGuard;
 
-BaseBackupsAccessor::BaseBackupsAccessor(std::shared_ptr<AppArchiveData> data, uint64_t data_size,
+BaseBackupsAccessor::BaseBackupsAccessor(std::shared_ptr<BackupStream> data, uint64_t data_size,
                                          std::shared_ptr<RawArchiveMeta> meta,
                                          OtherStreamsSize other_streams_size)
     : data_(std::move(data)),
@@ -23,36 +25,44 @@ uint64_t BaseBackupsAccessor::GetSessionSize(const ArchiveSessionMetaEntry& sess
     return session.Extent != 0 ? session.Extent : data_size_ - session.StartOffset;
 }
 
-const std::vector<VolumeInfo>& BaseBackupsAccessor::GetVolumes() {
-    const Common::MutexGuard guard(&mutex_);
-    if (volumes_.empty()) {
-        const auto file = data_->OpenForRead();
-        const uint64_t size = file->GetSize();
-        Common::ThrowIfFileFailed(*file);
-        volumes_ = GetVolumesByRange(*file, 0, size);
+BaseBackupsAccessor::Volumes BaseBackupsAccessor::GetVolumes() {
+    {
+        const MutexGuard guard(&meta_->Mutex);
+        if (volumes_) return volumes_;
     }
-    return volumes_;
+    const auto file = data_->OpenForRead();
+    const uint64_t size = file->GetSize();
+    Common::ThrowIfFileFailed(*file);
+    const auto volumes =
+        std::make_shared<std::vector<VolumeInfo>>(GetVolumesByRange(*file, 0, size));
+    const MutexGuard guard(&meta_->Mutex);
+    return volumes_ = volumes;
 }
 
 BackupInfo BaseBackupsAccessor::GetBackupInfo(const Guid& session_id) {
-    const auto found = std::ranges::find(meta_->Sessions, session_id, &ArchiveSessionMetaEntry::Id);
-    if (found == meta_->Sessions.end())
-        throw Common::Error(Messages::BackupNotFound, session_id.ToString());
-
-    ArchiveSessionMetaEntry session = *found;
+    ArchiveSessionMetaEntry session;
+    bool is_first;
+    {
+        const MutexGuard guard(&meta_->Mutex);
+        const auto& sessions = meta_->Sessions;
+        const auto found = std::ranges::find(sessions, session_id, &ArchiveSessionMetaEntry::Id);
+        if (found == sessions.end())
+            throw Common::Error(Messages::BackupNotFound, session_id.ToString());
+        session = *found;
+        is_first = found == sessions.begin();
+    }
     session.Extent = GetSessionSize(session);
     BackupInfo info;
     info.SessionId = session.Id;
     info.MetaOffset = session.StartOffset;
-    const std::vector<VolumeInfo>& volumes = GetVolumes();
-    for (const VolumeInfo& volume : volumes)
-        if (volume.Start + volume.Length > session.StartOffset &&
-            volume.Start < session.StartOffset + session.Extent)
+    const Volumes volumes = GetVolumes();
+    for (const VolumeInfo& volume : *volumes)
+        if (volume.Overlaps(session.StartOffset, session.Extent))
             info.MetaVolumes.insert(volume.Index);
 
     // What stands before the first backup belongs to it.
-    if (found == meta_->Sessions.begin() && session.StartOffset != 0) {
-        session.Extent += volumes.front().Length;
+    if (is_first && session.StartOffset != 0) {
+        session.Extent += volumes->front().Length;
         info.MetaVolumes.insert(0);
     }
     info.MetaSize = session.Extent;
@@ -77,25 +87,33 @@ bool BaseBackupsAccessor::WriteBackupDependencies(Common::o_file& file) {
 }
 
 void BaseBackupsAccessor::RemoveBackups(const std::set<Guid>& session_ids) {
-    const auto file = data_->OpenForRead();
-    std::set<uint32_t> removed, kept{0};
-    for (const ArchiveSessionMetaEntry& session : meta_->Sessions)
-        (session_ids.contains(session.Id) ? removed : kept)
-            .merge(GetVolumeIndexesByRange(*file, session.StartOffset, GetSessionSize(session)));
-    std::ranges::set_difference(removed, kept,
-                                std::inserter(removed_volumes_, removed_volumes_.end()));
+    const MutexGuard guard(&meta_->Mutex);
+    kept_.clear();
+    for (ArchiveSessionMetaEntry session : meta_->Sessions) {
+        session.Extent = GetSessionSize(session);
+        (session_ids.contains(session.Id) ? removed_ : kept_).push_back(session);
+    }
     std::erase_if(meta_->Sessions,
                   [&](const auto& session) { return session_ids.contains(session.Id); });
 }
 
 void BaseBackupsAccessor::DeleteRemovedVolumes() {
-    if (removed_volumes_.empty()) return;
-    const auto file = data_->OpenForRead();
-    const uint64_t size = file->GetSize();
-    Common::ThrowIfFileFailed(*file);
-    for (const uint32_t index : GetVolumeIndexesByRange(*file, data_size_, size - data_size_))
-        removed_volumes_.erase(index);
-    data_->DeleteVolumes(std::exchange(removed_volumes_, {}));
+    Sessions removed, kept;
+    {
+        const MutexGuard guard(&meta_->Mutex);
+        removed.swap(removed_);
+        kept.swap(kept_);
+    }
+    if (removed.empty()) return;
+    const auto is_used = [](const Sessions& sessions, const VolumeInfo& volume) {
+        return std::ranges::any_of(sessions, [&](const auto& session) {
+            return volume.Overlaps(session.StartOffset, session.Extent);
+        });
+    };
+    data_->DeleteVolumes([&](const VolumeInfo& volume) {
+        const bool has_newest_record = volume.GetEnd() > data_size_;
+        return !has_newest_record && is_used(removed, volume) && !is_used(kept, volume);
+    });
 }
 
 }  // namespace VizOdiziv

@@ -5,8 +5,6 @@
 
 #include "archive/places/meta/app_archive_data.h"
 #include "archive/places/meta/archive_meta_records.h"
-#include "archive/places/meta/volumes_info.h"
-#include "core/threads/mutex.h"
 
 namespace VizOdiziv {
 
@@ -41,10 +39,11 @@ public:
 // How much of a backup lies outside the archive-data stream.
 using OtherStreamsSize = std::function<uint64_t(const ArchiveSessionMetaEntry& session)>;
 
+// Any thread may ask for backups, and remove them.
 class BaseBackupsAccessor final : public BackupsAccessor {
 public:
     // The size is that of the archive-data stream when the metadata was read.
-    BaseBackupsAccessor(std::shared_ptr<AppArchiveData> data, uint64_t data_size,
+    BaseBackupsAccessor(std::shared_ptr<BackupStream> data, uint64_t data_size,
                         std::shared_ptr<RawArchiveMeta> meta, OtherStreamsSize other_streams_size);
 
     BackupInfo GetBackupInfo(const Common::Guid& session_id) override;
@@ -53,24 +52,26 @@ public:
     void RemoveBackups(const std::set<Common::Guid>& session_ids) override;
     bool WriteBackupDependencies(Common::o_file& file) override;
 
-    // The volumes that only removed backups used. A saving Commit calls this after its flush, when
-    // nothing names them any more; the volumes with the newest record stay.
+    // Deletes the volumes that only removed backups used. A saving Commit calls this after its
+    // flush, when nothing names them any more; the volumes with the newest record stay.
     void DeleteRemovedVolumes();
 
 private:
-    uint64_t GetSessionSize(const ArchiveSessionMetaEntry& session) const;
-    const std::vector<VolumeInfo>& GetVolumes();
+    using Sessions = std::vector<ArchiveSessionMetaEntry>;
+    using Volumes = std::shared_ptr<const std::vector<VolumeInfo>>;
 
-    const std::shared_ptr<AppArchiveData> data_;
+    uint64_t GetSessionSize(const ArchiveSessionMetaEntry& session) const;
+    Volumes GetVolumes();
+
+    const std::shared_ptr<BackupStream> data_;
     const uint64_t data_size_;
     const std::shared_ptr<RawArchiveMeta> meta_;
     const OtherStreamsSize other_streams_size_;
     std::optional<Common::Guid> backup_id_;
     Common::Guid ancestor_id_;
     bool are_dependencies_written_ = false;
-    std::set<uint32_t> removed_volumes_;
-    std::vector<VolumeInfo> volumes_;  // read when first asked for
-    Common::Mutex mutex_;
+    Sessions removed_, kept_;  // as RemoveBackups found them
+    Volumes volumes_;          // read when first asked for
 };
 
 }  // namespace VizOdiziv

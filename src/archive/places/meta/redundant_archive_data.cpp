@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "archive/places/messages.h"
+#include "archive/places/meta/stream_with_footer.h"
 #include "archive/places/meta/volumes_info.h"
 #include "archive/places/stream_names.h"
 #include "backup/volume_names.h"
@@ -24,6 +25,9 @@ using Common::rio_file;
 using Common::String;
 
 constexpr char16_t kSecondCopy[] = u"dup";
+
+// A commit is a single record, so behind the last whole end there is less.
+constexpr uint64_t kSearchedSize = kLargestRecord + (1 << 20);
 
 uint64_t GetFileSize(ri_file& file) {
     const uint64_t size = file.GetSize();
@@ -50,6 +54,7 @@ bool BeginsLikeArchiveData(ri_file& file) {
 // Whether what was written before the end is as it was. Throws when it can't be read: who took an
 // older commit for the last one would wipe this one out.
 bool IsWhole(const std::shared_ptr<ri_file>& file, const StreamEnd& end) {
+    if (end.description.DataSize > kSearchedSize) return false;
     const Error error = CheckStreamIntegrity(CreateLimitedRiFile(file, 0, end.end));
     if (error && !error.FindByCode(Messages::FileCorrupted.code)) throw error;
     return !error;
@@ -59,7 +64,7 @@ std::shared_ptr<AppArchiveData> OpenSecondCopy(
     const std::shared_ptr<BackupStreamAccessor>& accessor, const String& name) {
     const auto open = [&](uint32_t mode) -> std::shared_ptr<AppArchiveData> {
         try {
-            return CreateExistingArchiveDataOverStream(accessor->OpenStream(name, mode));
+            return CreateExistingArchiveDataOverStreamAccessor(accessor, name, mode);
         } catch (const Error& error) {
             if (!error.FindByCode(Messages::FileNotFound.code)) throw;
             return CreateNewArchiveDataOverStreamAccessor(accessor, name, false);
@@ -74,26 +79,28 @@ std::shared_ptr<AppArchiveData> OpenSecondCopy(
 }
 
 // Volumes whose backups were deleted are missing. They become zeros, so that the others keep their
-// places, and are deleted here, too.
+// places. What volumes the new copy has there alone are deleted, too.
 void CopyVolumes(const std::shared_ptr<ri_file>& from, uint64_t size, AppArchiveData& data) {
     const std::shared_ptr<rio_file> to = data.OpenForWrite();
-    std::set<uint32_t> missing;
+    std::vector<VolumeInfo> found;
     for (const VolumeInfo& volume : GetVolumesByRange(*from, 0, size)) {
         const uint64_t length = std::min(volume.Length, size - volume.Start);
         const auto window = CreateLimitedRiFile(from, volume.Start, length);
         const CopyResult result = CopyStream(*window, *to);
-        const bool is_missing = result.Error.FindByCode(Messages::FileNotFound.code) ||
-                                result.Error.FindByCode(Messages::FileCorrupted.code);
+        const bool is_missing = IsVolumeGone(result.Error);
         if (result.Status != CS_COMPLETED && !is_missing) throw result.Error;
+        if (result.BytesCopied != 0) found.push_back(volume);
         if (result.BytesCopied == length) continue;
         if (!is_missing) throw Error(Messages::EndOfFile);
         const uint64_t rest = length - result.BytesCopied;
         Common::ThrowIfError(CopyStream(*CreatePredefinedFile(0, rest), *to).Error);
-        missing.insert(volume.Index);
     }
     Common::CheckedFlush(*to);
-    missing.erase(0);
-    if (!missing.empty()) data.DeleteVolumes(missing);
+    data.DeleteVolumes([&](const VolumeInfo& volume) {
+        return std::ranges::none_of(found, [&](const VolumeInfo& source) {
+            return volume.Overlaps(source.Start, source.Length);
+        });
+    });
 }
 
 }  // namespace
@@ -104,8 +111,9 @@ AppArchiveDataWithRedundancy::AppArchiveDataWithRedundancy(
     std::shared_ptr<BackupStreamAccessor> accessor, std::shared_ptr<AppArchiveData> main_data,
     const String& base_name, bool is_read_only)
     : accessor_(std::move(accessor)),
-      copies_{Examine(std::move(main_data), false),
-              Examine(OpenSecondCopy(accessor_, GetSecondaryMetaStreamName(base_name)), true)} {
+      copies_{
+          Examine(std::move(main_data), false),
+          Examine(OpenSecondCopy(accessor_, MakeStreamFileName(base_name, kSecondCopy)), true)} {
     const Copy &main = copies_[0], &second = copies_[1];
     for (const Copy& copy : copies_)
         if (copy.is_foreign && (&copy == &main || !is_read_only))
@@ -140,10 +148,14 @@ AppArchiveDataWithRedundancy::Copy AppArchiveDataWithRedundancy::Examine(
         copy.is_foreign =
             end ? end->description.Kind != KIND_ARCHIVE_DATA : !BeginsLikeArchiveData(*file);
         if (copy.is_foreign) return copy;
-        if (!end) end = FindLastStreamEnd(*file, 0, size);
+        const uint64_t from = size - std::min(size, kSearchedSize);
+        if (!end) end = FindLastStreamEnd(*file, from, size);
         while (end && !IsWhole(file, *end))
-            end = FindLastStreamEnd(*file, 0, end->payload_size - end->description.DataSize);
-        if (!end) return copy;
+            end = FindLastStreamEnd(*file, from, end->payload_size - end->description.DataSize);
+        if (!end) {
+            if (from != 0) throw Error(Messages::StreamDamaged, copy.data->GetName());
+            return copy;
+        }
 
         // A second copy bears the name of the main one. The archive "site_dup" has its own.
         const String name = copy.data->GetName();
@@ -235,8 +247,12 @@ void AppArchiveDataWithRedundancy::MakeCopiesAlike() {
     serving_ = 0;
 }
 
-// One copy is whole on the disk at any time.
+// One copy is whole on the disk at any time. A source that was just rebuilt itself may be none: it
+// has zeros where the other one couldn't be read.
 void AppArchiveDataWithRedundancy::Rebuild(Copy& copy, Copy& source) {
+    const Copy now = Examine(source.data, &source == &copies_[1]);
+    if (!now.IsLike(source))
+        throw Error(Messages::StreamDamaged, source.data->GetName()).AddReason(now.error);
     Common::CheckedFlush(*source.data->OpenForWrite());
     const std::shared_ptr<ri_file> from = source.data->OpenForRead();
     Delete(copy);
@@ -267,9 +283,9 @@ void AppArchiveDataWithRedundancy::FinishCommit() {
     is_changing_ = false;
 }
 
-void AppArchiveDataWithRedundancy::DeleteVolumes(const std::set<uint32_t>& volumes) {
+void AppArchiveDataWithRedundancy::DeleteVolumes(const VolumeFilter& is_unused) {
     for (Copy* copy : {&copies_[1], &copies_[0]})
-        if (copy->size) copy->data->DeleteVolumes(volumes);
+        if (copy->size) copy->data->DeleteVolumes(is_unused);
 }
 
 void AppArchiveDataWithRedundancy::FlushToDisk() {
@@ -292,16 +308,6 @@ void AppArchiveDataWithRedundancy::RollBack() {
         Common::ThrowIfFileFailed(*file);
         Common::CheckedFlush(*file);
     }
-}
-
-// ---- Names
-
-String GetSecondaryMetaStreamName(const String& base_name) {
-    return MakeStreamFileName(base_name, kSecondCopy);
-}
-
-void DeleteSecondaryMetaStream(BackupStreamAccessor& accessor, const String& base_name) {
-    accessor.DeleteStream(GetSecondaryMetaStreamName(base_name));
 }
 
 }  // namespace VizOdiziv

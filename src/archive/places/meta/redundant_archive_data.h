@@ -13,18 +13,19 @@ namespace VizOdiziv {
 // makes both alike again.
 //
 // What is left of a first commit that broke off is no archive, and the next writer replaces it. A
-// file that neither ends nor begins like archive data is somebody else's, whatever lies in it, and
-// never touched: NoArchiveMetadata.
+// copy without a whole end that is longer than any commit counts as unreadable. A file that neither
+// ends nor begins like archive data is somebody else's, whatever lies in it, and never touched:
+// NoArchiveMetadata.
 //
 // One thread at a time.
-class AppArchiveDataWithRedundancy final : public AppArchiveData {
+class AppArchiveDataWithRedundancy final : public BackupStream {
 public:
     // Looks at both copies. `base_name` is the name of the archive.
     AppArchiveDataWithRedundancy(std::shared_ptr<BackupStreamAccessor> accessor,
                                  std::shared_ptr<AppArchiveData> main,
                                  const Common::String& base_name, bool is_read_only);
 
-    bool Exists() override { return copies_[serving_].end != 0; }
+    bool Exists() const { return copies_[serving_].end != 0; }
     std::shared_ptr<Common::ri_file> OpenForRead() override;
 
     // Appends. The file's flush makes a commit of what was written; it goes before this object
@@ -35,7 +36,9 @@ public:
     uint64_t GetIdentifier() override { return copies_[0].data->GetIdentifier(); }
     Common::String GetName() override { return copies_[0].data->GetName(); }
     uint64_t GetSize() override;  // of both
-    void DeleteVolumes(const std::set<uint32_t>& volumes) override;
+    void DeleteVolumes(const VolumeFilter& is_unused) override;
+
+    void DeleteSecondCopy() { Delete(copies_[1]); }
 
     // What was read may not be on the disk yet: it has to be before anything is deleted by it.
     void FlushToDisk();
@@ -70,8 +73,5 @@ private:
     size_t serving_ = 0;
     bool is_changing_ = false;  // since OpenForWrite, until the commit is whole
 };
-
-Common::String GetSecondaryMetaStreamName(const Common::String& base_name);
-void DeleteSecondaryMetaStream(BackupStreamAccessor& accessor, const Common::String& base_name);
 
 }  // namespace VizOdiziv

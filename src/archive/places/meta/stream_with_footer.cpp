@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "backup/file_requests.h"
+#include "core/common/exception.h"
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
 
@@ -21,13 +22,16 @@ uint64_t SeekFooter(Common::ri_file& file) {
     return length;
 }
 
-std::vector<uint8_t> ReadFooter(Common::ri_file& file) {
-    std::vector<uint8_t> record(SeekFooter(file));
+std::vector<uint8_t> ReadFooter(Common::ri_file& file, uint64_t limit) {
+    const uint64_t length = SeekFooter(file);
+    if (length > limit) throw Common::Error(Messages::FileCorrupted);
+    std::vector<uint8_t> record(length);
     Common::CheckedRead(file, record.data(), record.size());
     return record;
 }
 
 void WriteFooter(Common::o_file& file, std::span<const uint8_t> record) {
+    Common::CheckExpression(record.size() <= kLargestRecord, "record.size() <= kLargestRecord");
     const uint64_t length = record.size();
     std::vector<uint8_t> footer(record.begin(), record.end());
     footer.resize(footer.size() + sizeof length);

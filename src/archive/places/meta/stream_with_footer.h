@@ -16,7 +16,13 @@ namespace VizOdiziv {
 // file is too short for it.
 uint64_t SeekFooter(Common::ri_file& file);
 
-std::vector<uint8_t> ReadFooter(Common::ri_file& file);
+// No record gets near this size. Files may be made up, and sparse: a long one costs nothing.
+constexpr uint64_t kLargestRecord = 256 << 20;
+
+// A record of more than `limit` bytes throws FileCorrupted.
+std::vector<uint8_t> ReadFooter(Common::ri_file& file, uint64_t limit = kLargestRecord);
+
+// Throws before it writes a record that nobody could read again.
 void WriteFooter(Common::o_file& file, std::span<const uint8_t> record);
 
 // Tells the layers below what follows; to those that don't know the request it makes no difference.

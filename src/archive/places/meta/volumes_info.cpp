@@ -2,6 +2,7 @@
 
 #include "backup/file_requests.h"
 #include "core/file/checked_operations.h"
+#include "core/file/file_checks.h"
 
 namespace VizOdiziv {
 namespace {
@@ -36,19 +37,25 @@ std::vector<VolumeInfo> GetVolumesByRange(Common::file_object& file, uint64_t st
     const uint32_t count = GetVolumesCount(file);
     std::vector<VolumeInfo> volumes{GetVolumeByOffset(file, start)};
     const auto ends_before = [end = start + size](const VolumeInfo& volume) {
-        return volume.Start + volume.Length < end;
+        return volume.GetEnd() < end;
     };
     for (uint32_t i = volumes[0].Index + 1; i < count && ends_before(volumes.back()); ++i)
         volumes.push_back(GetVolumeByIndex(file, i));
     return volumes;
 }
 
-std::set<uint32_t> GetVolumeIndexesByRange(Common::file_object& file, uint64_t start,
-                                           uint64_t size) {
-    std::set<uint32_t> indexes;
-    for (const VolumeInfo& volume : GetVolumesByRange(file, start, size))
-        indexes.insert(volume.Index);
-    return indexes;
+std::vector<uint32_t> GetUnusedVolumes(Common::ri_file& file, const VolumeFilter& is_unused) {
+    const uint64_t size = file.GetSize();
+    Common::ThrowIfFileFailed(file);
+    std::vector<uint32_t> numbers;
+    for (const VolumeInfo& volume : GetVolumesByRange(file, 0, size))
+        if (volume.Index != 0 && is_unused(volume)) numbers.push_back(volume.Index);
+    return numbers;
+}
+
+bool IsVolumeGone(const Common::Error& error) {
+    return error.FindByCode(Messages::FileNotFound.code) ||
+           error.FindByCode(Messages::FileCorrupted.code);
 }
 
 }  // namespace VizOdiziv

@@ -257,7 +257,7 @@ TEST_F(LocationStreams, TellTheNameOfTheirArchive) {
 
     const std::string path = folder_.Path() / "a b%20";
     const auto data = OpenFolderLocation(path)->CreateArchiveData(u"site.qxf");
-    EXPECT_EQ(GetArchiveNameOfArchiveData(*data), u"site");
+    EXPECT_EQ(GetArchiveNameOfArchiveData(*data, u"another"), u"site");
     EXPECT_EQ(Common::Utf8FromUtf16(GetArchiveDataLocationPath(*data)), path);
     EXPECT_EQ(GetArchiveDataCredentials(*data), Common::Credentials());
 }

@@ -197,22 +197,28 @@ TEST_F(PlaceAccessors, ServeArchiveDataThatIsOpen) {
     EXPECT_EQ(ReadStream(*open(MODE_READ, true), u"new"), "one");
 }
 
-// Its file could be a volume of "site", too.
 TEST_F(PlaceAccessors, LockArchiveDataByTheNameOfItsArchive) {
     const auto locks = std::make_shared<FolderLocks>(manager_.Folder.Path());
     const auto lock = locks->CreateLock(u"site2");
     lock->Lock(WRITE_LOCK);
     const std::shared_ptr<Canceller> canceller = CreateStandardCanceller();
     canceller->Cancel();
-    const auto accessor =
-        CreateArchivePlaceOverArchiveDataAccessorFactory(
-            OpenFolderLocation(manager_.Folder.Path())->CreateArchiveData(u"site2.qxf"), false,
-            locks, {})
-            ->CreateAccessor();
-    EXPECT_EQ(ThrownError([&] {
-                  accessor->Open(u"site2", MODE_APPEND, {}, canceller, nullptr);
-              }).GetCode(),
-              Messages::Canceled.code);
+    const struct {
+        String file, name;
+    } cases[] = {{u"site2.qxf", u"site2"},  // which could be a volume of "site", too
+                 {u"site2-0001.qxfx", u"another"}};
+    for (const auto& c : cases) {
+        const auto accessor =
+            CreateArchivePlaceOverArchiveDataAccessorFactory(
+                OpenFolderLocation(manager_.Folder.Path())->CreateArchiveData(c.file), false, locks,
+                {})
+                ->CreateAccessor();
+        EXPECT_EQ(ThrownError([&] {
+                      accessor->Open(c.name, MODE_APPEND, {}, canceller, nullptr);
+                  }).GetCode(),
+                  Messages::Canceled.code)
+            << Common::Utf8FromUtf16(c.file);
+    }
 }
 
 TEST(ArchiveCallbacks, EndTheWorkWhenTheDiskIsFull) {

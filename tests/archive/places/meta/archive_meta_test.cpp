@@ -2,11 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstring>
+#include <thread>
 
 #include "archive/places/meta/stream_with_footer.h"
+#include "backup/file_requests.h"
 #include "core/file/memfile.h"
-#include "support/file_in_volumes.h"
+#include "io/files/file_delegate.h"
+#include "support/backup_streams.h"
 #include "support/hex.h"
 #include "support/thrown_error.h"
 
@@ -22,28 +26,6 @@ Guid MakeGuid(uint8_t byte) {
     std::memset(static_cast<void*>(&guid), byte, sizeof guid);
     return guid;
 }
-
-// An archive-data stream of volumes with 100 bytes each, which takes down what is deleted.
-class Volumes final : public AppArchiveData {
-public:
-    explicit Volumes(uint64_t size) { Grow(size); }
-
-    std::shared_ptr<Common::ri_file> OpenForRead() override {
-        return std::make_shared<FileInVolumes>(bytes_);
-    }
-    std::shared_ptr<Common::rio_file> OpenForWrite() override { return nullptr; }
-    uint64_t GetIdentifier() override { return 0; }
-    String GetName() override { return u"site.qxf"; }
-    uint64_t GetSize() override { return bytes_->GetSize(); }
-    void DeleteVolumes(const std::set<uint32_t>& volumes) override { deleted = volumes; }
-    bool Exists() override { return true; }
-
-    void Grow(uint64_t size) { bytes_->Truncate(bytes_->GetSize() + size); }
-    std::set<uint32_t> deleted;
-
-private:
-    const std::shared_ptr<MemoryFile> bytes_ = std::make_shared<MemoryFile>();
-};
 
 uint64_t NoOtherStreams(const ArchiveSessionMetaEntry&) { return 0; }
 
@@ -77,7 +59,7 @@ TEST(ArchiveMeta, IsStoredAsItWasRead) {
     EXPECT_EQ(stream.RealName, u"f1");
     EXPECT_EQ(stream.Identifier * 100 + stream.Offset * 10 + stream.Size, 123u);
     EXPECT_EQ(meta.GetStreamsMeta()->GetDeletedStreams().at(0).RealName, u"f2");
-    EXPECT_EQ(meta.FindStorageProperty(u"k"), u"v");
+    EXPECT_EQ(meta.GetRecord()->StorageProperties[u"k"], u"v");
 
     MemoryFile saved;
     meta.Save(saved);
@@ -128,7 +110,10 @@ TEST(ArchiveStreamsMeta, KeepsDeletedStreamsUntilTheirFilesAreGone) {
 }
 
 TEST(BackupsAccessor, TellsWhereBackupsLieAndFreesTheirVolumes) {
-    const auto data = std::make_shared<Volumes>(950);
+    const auto streams = std::make_shared<MemoryStreams>();
+    streams->VolumeSize = 100;
+    streams->Store(u"site.qxf", std::string(950, 'x'));
+    const std::shared_ptr data = streams->OpenStream(u"site.qxf", 0);
     const auto raw = std::make_shared<RawArchiveMeta>();
     raw->Sessions = {{MakeGuid(1), 5, 100, 150}, {MakeGuid(2), 6, 250, 350}, {MakeGuid(3), 7, 600}};
     const auto other_size = [](const auto& session) { return session.DataSize * 1000; };
@@ -146,10 +131,30 @@ TEST(BackupsAccessor, TellsWhereBackupsLieAndFreesTheirVolumes) {
     // Volume 2 has the end of the first backup, and 9 the beginning of the new metadata.
     backups.RemoveBackups({MakeGuid(2), MakeGuid(3), MakeGuid(4)});
     EXPECT_EQ(raw->Sessions.size(), 1u);
-    EXPECT_EQ(data->deleted, std::set<uint32_t>());
-    data->Grow(50);
+    EXPECT_EQ(streams->GetDeletedVolumes(u"site.qxf"), std::set<uint32_t>());
+    data->OpenForWrite()->Truncate(1000);
     backups.DeleteRemovedVolumes();
-    EXPECT_EQ(data->deleted, (std::set<uint32_t>{3, 4, 5, 6, 7, 8}));
+    EXPECT_EQ(streams->GetDeletedVolumes(u"site.qxf"), (std::set<uint32_t>{3, 4, 5, 6, 7, 8}));
+}
+
+// A location may delete on a thread of its own.
+TEST(BackupsAccessor, ListsBackupsWhileTheyChange) {
+    const auto streams = std::make_shared<MemoryStreams>();
+    streams->Store(u"site.qxf", "x");
+    ArchiveMeta meta(streams->OpenStream(u"site.qxf", 0), NoOtherStreams);
+    meta.AddSession({MakeGuid(0), 0, 100});
+    std::atomic<bool> has_begun = false, is_done = false;
+    std::thread changes([&] {
+        for (; !is_done; has_begun = true) {
+            meta.AddSession({MakeGuid(1), 0, 200});
+            meta.GetBackupsAccessor()->RemoveBackups({MakeGuid(1)});
+        }
+    });
+    while (!has_begun) std::this_thread::yield();
+    for (int i = 0; i < 1000; ++i)
+        EXPECT_EQ(meta.GetBackupsAccessor()->GetBackupInfo({}).MetaOffset, 100u);
+    is_done = true;
+    changes.join();
 }
 
 TEST(BackupsAccessor, TellsTheFileOnceWhichBackupComes) {

@@ -1,13 +1,18 @@
 #include "archive/places/meta/archive_streams.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <zlib.h>
+
+#include <fstream>
 
 #include "archive/places/meta/stream_with_footer.h"
 #include "core/file/checked_operations.h"
 #include "core/file/memfile.h"
+#include "core/file/posix_file.h"
 #include "support/backup_streams.h"
 #include "support/hex.h"
+#include "support/temporary_folder.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv {
@@ -196,6 +201,16 @@ TEST(StreamWithFooter, RefusesALengthThatLies) {
         EXPECT_EQ(ThrownError([&] { ReadFooter(*file); }).GetCode(), 0x40005u) << length;
     }
     EXPECT_EQ(ThrownError([&] { ReadFooter(*MakeFile("abc")); }).GetCode(), 0x40005u);
+
+    // A file costs nothing, however long it is.
+    const TemporaryFolder folder;
+    const std::string path = folder.Path() / "sparse";
+    constexpr uint64_t kLength = 1 << 30;
+    std::ofstream(path).seekp(kLength).write(reinterpret_cast<const char*>(&kLength), 8);
+    Common::posix_file sparse(open(path.c_str(), O_RDONLY | O_CLOEXEC), 0);
+    EXPECT_EQ(ThrownError([&] { ReadFooter(sparse); }).GetCode(), 0x4000Du);
+    const std::vector<uint8_t> too_long(kLargestRecord + 1);
+    EXPECT_TRUE(ThrownError([&] { WriteFooter(*MakeFile(""), too_long); }));
 }
 
 }  // namespace

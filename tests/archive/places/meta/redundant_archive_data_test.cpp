@@ -4,7 +4,6 @@
 
 #include "core/file/checked_operations.h"
 #include "support/backup_streams.h"
-#include "support/file_in_volumes.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv {
@@ -49,6 +48,12 @@ protected:
         payload->SeekEnd(-int64_t(text.size()));
         Common::CheckedRead(*payload, text.data(), text.size());
         return text.substr(kRecord.size());
+    }
+
+    // Those of 100 bytes before 300.
+    void DeleteOldVolumes(const Common::String& name) {
+        streams_->OpenStream(name, 0)->DeleteVolumes(
+            [](const VolumeInfo& volume) { return volume.GetEnd() <= 300; });
     }
 
     void ExpectCopiesAlike() {
@@ -164,34 +169,68 @@ TEST_F(RedundantArchiveData, IsNotRebuiltFromAnOlderCopyAfterAFailedRead) {
         }
 }
 
+// Both copies go on behind the commit, so both are rebuilt. What can't be read looks like a volume
+// that is gone.
+TEST_F(RedundantArchiveData, SurvivesAFailureWhileBothCopiesAreRebuilt) {
+    for (const std::string failing_call : {"Read site.qxf", "Write site_dup.qxf"}) {
+        bool has_failed = true;
+        for (int i = 0; has_failed; ++i) {
+            streams_ = std::make_shared<MemoryStreams>();
+            ASSERT_FALSE(Commit("one"));
+            for (const Common::String name : {u"site.qxf", u"site_dup.qxf"})
+                Common::CheckedWrite(*streams_->OpenStream(name, 0)->OpenForWrite(), "cut", 3);
+            Data data = Open();
+            int calls = 0;
+            streams_->OnCall = [&](const std::string& call) {
+                if (call.starts_with(failing_call) && calls++ == i)
+                    throw Error(Messages::FileNotFound);
+            };
+            ThrownError([&] { data.OpenForWrite(); });
+            streams_->OnCall = nullptr;
+            has_failed = calls > i;
+            data.RollBack();
+            EXPECT_EQ(Read(), "one") << failing_call << ' ' << i;
+            EXPECT_FALSE(Commit("two"));
+        }
+    }
+}
+
 // Where backups were deleted, volumes are gone.
 TEST_F(RedundantArchiveData, IsRebuiltWithoutVolumesThatAreGone) {
-    class Main final : public AppArchiveData {
-    public:
-        explicit Main(std::unique_ptr<BackupStream> stream) : stream_(std::move(stream)) {}
-        std::shared_ptr<Common::ri_file> OpenForRead() override {
-            return std::make_shared<FileInVolumes>(stream_->OpenForRead(), 2);
+    const struct {
+        uint64_t volume_size;  // by now
+        std::set<uint32_t> gone;
+    } cases[] = {{100, {1, 2}}, {40, {3, 4, 5, 6}}, {130, {1}}, {250, {}}};
+    for (const Common::String name : {u"site.qxf", u"site_dup.qxf"})
+        for (const auto& c : cases) {
+            const Common::String other = name == u"site.qxf" ? u"site_dup.qxf" : u"site.qxf";
+            streams_ = std::make_shared<MemoryStreams>();
+            streams_->VolumeSize = 100;
+            ASSERT_FALSE(Commit(std::string(300, 'a')));
+            ASSERT_FALSE(Commit("two"));
+            DeleteOldVolumes(other);
+            streams_->DeleteStream(name);
+            streams_->VolumeSize = c.volume_size;
+            ASSERT_FALSE(Commit("three"));
+            EXPECT_EQ(streams_->GetDeletedVolumes(name), c.gone);
+            ASSERT_FALSE(Commit("four"));
+            streams_->DeleteStream(other);
+            EXPECT_EQ(Read(), "four");
         }
-        std::shared_ptr<Common::rio_file> OpenForWrite() override {
-            return stream_->OpenForWrite();
-        }
-        uint64_t GetIdentifier() override { return stream_->GetIdentifier(); }
-        Common::String GetName() override { return stream_->GetName(); }
-        uint64_t GetSize() override { return stream_->GetSize(); }
-        void DeleteVolumes(const std::set<uint32_t>&) override {}
-        bool Exists() override { return true; }
+}
 
-    private:
-        const std::unique_ptr<BackupStream> stream_;
-    };
+TEST_F(RedundantArchiveData, EndsBehindVolumesThatAreGone) {
+    streams_->VolumeSize = 100;
     ASSERT_FALSE(Commit(std::string(300, 'a')));
     ASSERT_FALSE(Commit("two"));
-    std::string expected = streams_->Load(u"site.qxf").replace(200, 100, 100, '\0');
-    streams_->DeleteStream(u"site_dup.qxf");
-    Data data(streams_, std::make_shared<Main>(streams_->OpenStream(u"site.qxf", 0)), u"site",
-              false);
-    Write(data, "three");
-    EXPECT_TRUE(streams_->Load(u"site_dup.qxf").starts_with(expected));
+    for (const Common::String name : {u"site.qxf", u"site_dup.qxf"}) {
+        DeleteOldVolumes(name);
+        const std::string cut(1100, 'x');
+        Common::CheckedWrite(*streams_->OpenStream(name, 0)->OpenForWrite(), cut.data(),
+                             cut.size());
+    }
+    EXPECT_EQ(Read(), "two");
+    EXPECT_FALSE(Commit("three"));
     EXPECT_EQ(Read(), "three");
 }
 

@@ -2,8 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "core/file/memfile.h"
-#include "support/file_in_volumes.h"
+#include "support/backup_streams.h"
 
 namespace VizOdiziv {
 namespace {
@@ -11,17 +10,22 @@ namespace {
 TEST(VolumesInfo, FindsThoseThatHoldARange) {
     const struct {
         uint64_t start, size;
-        std::set<uint32_t> volumes;
+        std::vector<uint32_t> volumes;
     } cases[] = {
         {0, 0, {0}},       {150, 0, {1}},          {110, 90, {1}},
         {110, 91, {1, 2}}, {0, 400, {0, 1, 2, 3}}, {250, 1000, {2, 3}},
         {99, 2, {0, 1}},
     };
-    const auto bytes = std::make_shared<Common::MemoryFile>();
-    bytes->Truncate(400);
-    FileInVolumes file(bytes);
-    for (const auto& c : cases)
-        EXPECT_EQ(GetVolumeIndexesByRange(file, c.start, c.size), c.volumes) << c.start;
+    const auto streams = std::make_shared<MemoryStreams>();
+    streams->VolumeSize = 100;
+    streams->Store(u"site.qxf", std::string(400, 'x'));
+    const auto file = streams->OpenStream(u"site.qxf", 0)->OpenForRead();
+    for (const auto& c : cases) {
+        std::vector<uint32_t> numbers;
+        for (const VolumeInfo& volume : GetVolumesByRange(*file, c.start, c.size))
+            numbers.push_back(volume.Index);
+        EXPECT_EQ(numbers, c.volumes) << c.start;
+    }
 }
 
 }  // namespace
