@@ -16,6 +16,14 @@ std::shared_ptr<OutputItem> GetOutputRoot(OutputArchive& output) {
     return output.GetOrCreateItem(ITEM_ID_ROOT, ITEM_ID_ROOT);
 }
 
+// With all items above it, which must stay open as long. Null when it isn't waiting to be written.
+std::shared_ptr<Item> OpenPendingItem(OutputArchive& output, uint64_t id) {
+    const auto item = output.TakeItem(id);
+    if (!item) return {};
+    return std::make_shared<OutputItemImpl>(
+        item, id == ITEM_ID_ROOT ? nullptr : OpenPendingItem(output, item->GetParentId()));
+}
+
 }  // namespace
 
 AppendArchiveImpl::AppendArchiveImpl(std::shared_ptr<Stream> metadata, std::shared_ptr<Stream> data,
@@ -94,8 +102,7 @@ void AppendArchiveImpl::MemorizeItem(Item& item) {
 
 std::shared_ptr<Item> AppendArchiveImpl::GetMemorizedItem(uint64_t id) {
     auto& [input, output] = GetAppend();
-    if (const auto item = output->TakeItem(id))
-        return std::make_shared<OutputItemImpl>(item, output->TakeItem(item->GetParentId()));
+    if (auto item = OpenPendingItem(*output, id)) return item;
     const UnitPosition position = output->GetMemorizedItemPosition(id);
     return WrapItem(position.IsValid() ? input.GetItemAt(id, position) : input.FindOpenItem(id));
 }

@@ -24,6 +24,10 @@ public:
     void InvalidateItem() override;  // begins the session, and invalidates nothing
     void Close() override { Save(); }
 
+    bool IsDamaged() override { return GetAppend().input.GetMetadataEnd().IsDamaged(); }
+    bool HasLostData() override {
+        return !GetAppend().input.GetInputDataStreamManager()->HasLastUnit();
+    }
     ArchiveOptions& GetArchiveOptions() override { return *options_; }
     void Save() override;
     std::shared_ptr<Item> GetLastSubitem() override;

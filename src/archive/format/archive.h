@@ -25,6 +25,10 @@ public:
     uint64_t GetId() final { return ITEM_ID_ROOT; }
     bool IsItemInvalidated() final { return false; }
 
+    // Whether metadata is damaged that may have told of further slices.
+    virtual bool IsDamaged() = 0;
+    // Whether the data file was cut, and no backup has succeeded since. Only writers ask for it.
+    virtual bool HasLostData() { return false; }
     // May be used as long as the archive.
     virtual ArchiveOptions& GetArchiveOptions() = 0;
     // Ends the session that is being written; the archive has it from now on.

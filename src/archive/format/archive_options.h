@@ -21,8 +21,8 @@ public:
     uint32_t GetDataPadding() const { return data_padding_; }
     void SetDataPadding(uint32_t padding) { data_padding_ = padding; }
 
-    // Data is cut into blocks of this size, each with a digest. A last one below the threshold gets
-    // none.
+    // Data is cut into blocks of this size, each with a digest; writers take at least 4 KiB and at
+    // most 1 MiB. A last one below the threshold gets none.
     uint64_t GetHashBlockSize() const { return hash_block_size_; }
     void SetHashBlockSize(uint64_t size) { hash_block_size_ = size; }
     uint64_t GetHashTailThreshold() const { return hash_tail_threshold_; }
@@ -58,6 +58,12 @@ public:
     bool GetSessionFlag() const { return session_flag_; }
     void SetSessionFlag(bool flag) { session_flag_ = flag; }
 
+    // For callers alone: nothing here looks at these, and they are not stored.
+    bool IsFlagA() const { return flag_a_; }
+    void EnableFlagA() { flag_a_ = true; }
+    bool GetFlagE() const { return flag_e_; }
+    void SetFlagE(bool flag) { flag_e_ = flag; }
+
 private:
     uint64_t hash_block_size_ = 0x10000;
     uint64_t hash_tail_threshold_ = 0x2000;
@@ -71,6 +77,8 @@ private:
     bool is_last_session_check_ = false;
     bool is_compressed_header_ = false;
     bool session_flag_ = true;
+    bool flag_a_ = false;
+    bool flag_e_ = false;
 };
 
 // What each session stores of them, 48 bytes. A size of 0 says nothing.

@@ -11,6 +11,12 @@ Common::ri_file& GetFile(Stream& stream) {
     throw Common::Error(Messages::InvalidApiUsage);
 }
 
+class EmptyItemEnumerator final : public ItemEnumerator {
+public:
+    bool Next() override { return false; }
+    std::shared_ptr<Item> GetItem() override { throw Common::Error(Messages::InvalidApiUsage); }
+};
+
 }  // namespace
 
 InputArchiveImpl::InputArchiveImpl(std::shared_ptr<Stream> metadata, std::shared_ptr<Stream> data)
@@ -20,6 +26,18 @@ InputArchiveImpl::InputArchiveImpl(std::shared_ptr<Stream> metadata, std::shared
       input_(GetFile(*metadata_), data_ ? &GetFile(*data_) : nullptr, options_) {
     input_.SetOutputInvalidateItemsSupp(&invalidation_);
     if (data_) input_.CheckLastSession(false);
+}
+
+std::shared_ptr<ItemEnumerator> InputArchiveImpl::EnumLinkedFromItems(uint64_t) {
+    return std::make_shared<EmptyItemEnumerator>();
+}
+
+std::shared_ptr<ItemEnumerator> InputArchiveImpl::EnumLinkedToItems() {
+    return std::make_shared<EmptyItemEnumerator>();
+}
+
+std::shared_ptr<AttributeEnumerator> InputArchiveImpl::EnumAttributes(uint32_t) {
+    return InputItemImpl(input_.GetRoot()).EnumAttributes(ATTRIBUTE_RESIDENT);
 }
 
 std::shared_ptr<Item> InputArchiveImpl::FindSubitem(uint64_t id) {

@@ -42,7 +42,7 @@ void Operation::Stop() { interruption_ = &Messages::OperationStopped; }
 void Operation::Cancel() { interruption_ = &Messages::OperationCanceled; }
 
 Error Operation::Execute() {
-    if (!interruption_ && !std::exchange(has_worked_, true)) result_ = DoExecute();
+    if (!interruption_) result_ = DoExecute();
 
     Error result = result_;
     int32_t level = result ? 4 : 2;
@@ -57,7 +57,11 @@ Error Operation::Execute() {
 Error Operation::DoExecute() try {
     Common::ri_file* const metadata_file = metadata_->GetIFile();
     Common::ri_file* const data_file = data_->GetIFile();
-    if (!metadata_file || !data_file) return Error(Messages::InvalidApiUsage);
+    uint64_t target_size;
+    if (!metadata_file || !data_file || !target_->GetOFile(target_size))
+        return Error(Messages::InvalidApiUsage);
+    if (!target_start_) target_start_ = target_size;
+    Common::ThrowIfError(target_->ContinueAt(*target_start_));
 
     RiFilesInputArchive input(*metadata_file, data_file, options_);
     options_->current_size = input.GetDataSize(TYPE_DATA_NON_RESIDENT);

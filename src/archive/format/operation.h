@@ -3,6 +3,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "archive/format/archive_options.h"
 #include "core/common/error.h"
@@ -26,12 +27,13 @@ public:
     Operation(std::shared_ptr<Stream> metadata, std::shared_ptr<Stream> data,
               std::shared_ptr<Stream> target, uint32_t operation_value, Work& work);
 
-    // Works once, on the caller's thread; later calls only tell the result again. It is
-    // InvalidApiUsage when a stream can't be used as it must.
+    // Works on the caller's thread, and from the beginning each time: what an earlier call has
+    // written into the target is cut off first. So it must not be called again once the target is
+    // in use. The result is InvalidApiUsage when a stream can't be used as it must.
     Common::Error Execute();
 
-    // On any thread. Work that goes on is not interrupted, but its result becomes the reason of
-    // OperationStopped or OperationCanceled. Work that has not begun never will.
+    // On any thread, and for good. Work that goes on is not interrupted, but its result becomes the
+    // reason of OperationStopped or OperationCanceled. Work that has not begun never will.
     void Stop();
     void Cancel();
 
@@ -51,7 +53,7 @@ private:
     const std::shared_ptr<Options> options_ = std::make_shared<Options>();
     Work& work_;
     EventHandler event_handler_;
-    bool has_worked_ = false;
+    std::optional<uint64_t> target_start_;  // once there was work
     Common::Error result_;
     std::atomic<const Common::ErrorText*> interruption_ = nullptr;
 };

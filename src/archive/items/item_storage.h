@@ -166,6 +166,9 @@ protected:
 struct StorageProperties {
     bool PostponeClosingWhileBlobsOpen = false;  // an item can't end beside an open blob
     bool TracksDirtyState = false;               // it tells unfinished backups itself
+    // A reference gives the new backup an item of its own, with the old blobs. They are read as
+    // those that the new backup has written.
+    bool SharesBlobs = false;
     bool CheckSupported = false;
     bool ReplicationSupported = false;
 };

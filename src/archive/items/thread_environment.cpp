@@ -25,9 +25,9 @@ std::shared_ptr<Async::ThreadEnvironmentAccessor> GetArchiveThreadEnvironmentAcc
     return accessor;
 }
 
-std::shared_ptr<Common::ThreadAccessor> CreateArchiveThread(Common::ThreadRoutine* routine,
-                                                            void* argument, uint32_t priority) {
-    return Async::CreateThreadWithEnvironment(routine, argument, priority,
+std::shared_ptr<Common::ThreadAccessor> CreateArchiveThread(std::function<void()> job,
+                                                            uint32_t priority) {
+    return Async::CreateThreadWithEnvironment(std::move(job), priority,
                                               GetArchiveThreadEnvironmentAccessor()->Capture());
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "core/threads/thread.h"
 #include "tasks/task_workers_pool.h"
 
@@ -17,6 +19,6 @@ Settings SetArchiveThreadEnvironment(Settings settings) {
 }
 
 std::shared_ptr<Common::ThreadAccessor> CreateArchiveThread(
-    Common::ThreadRoutine* routine, void* argument, uint32_t priority = Common::NormalPriority);
+    std::function<void()> job, uint32_t priority = Common::NormalPriority);
 
 }  // namespace VizOdiziv

@@ -39,21 +39,43 @@ void WriteChainList(ArchivePlace& place, const String& property, const std::set<
 
 namespace {
 
-Error CheckChain(ArchivePlace& place, const String& stream, uint32_t mode) try {
-    const Error damage = place.CheckDataIntegrity(stream);
-    const bool may_pass = damage.FindByCode(Messages::CannotReadFile.code) ||
-                          damage.FindByCode(Common::kPosixErrorCode);
-    if (may_pass && !IsReadMode(mode)) throw damage;
-    return damage;
+// A network error does, a bad sector doesn't. One failure alone doesn't tell them apart.
+bool MayPass(const Error& error) {
+    return !error.FindByCode(Messages::FileNotFound.code) &&
+           (error.FindByCode(Messages::CannotReadFile.code) ||
+            error.FindByCode(Common::kPosixErrorCode));
+}
+
+// It makes no difference whether the stream can't be opened or not be read.
+Error CheckStream(ArchivePlace& place, const String& stream) try {
+    return place.CheckDataIntegrity(stream);
 } catch (const Error& error) {
-    if (error.FindByCode(Messages::FileNotFound.code)) return error;  // somebody deleted it
-    throw;
+    if (!MayPass(error) && !error.FindByCode(Messages::FileNotFound.code)) throw;
+    return error;
 }
 
 }  // namespace
 
+Error FindDamage(ArchivePlace& place, const String& stream) {
+    const Error error = CheckStream(place, stream);
+    if (MayPass(error)) throw error;
+    return error;
+}
+
 LastChains FindLastChain(ArchivePlace& place, const String& storage, uint32_t mode,
-                         const ChainStreamName& get_stream_name) {
+                         const ChainStreamName& get_stream_name,
+                         const ChainStreamNames& get_other_streams) {
+    const auto can_read = [&](const String& stream) {
+        return place.DoesExist(stream) && !CheckStream(place, stream);
+    };
+    const auto check = [&](uint64_t chain, const String& stream) {
+        const Error error = CheckStream(place, stream);
+        if (!MayPass(error) || IsReadMode(mode)) return error;
+        const bool can_read_others = IsOpenMode3(mode) && get_other_streams &&
+                                     std::ranges::any_of(get_other_streams(chain), can_read);
+        if (!can_read_others) throw error;
+        return CheckStream(place, stream);
+    };
     const String corrupted_property = storage + u".chains.corrupted";
     std::set<uint64_t> corrupted = ReadChainList(place, corrupted_property);
     LastChains result;
@@ -61,7 +83,7 @@ LastChains FindLastChain(ArchivePlace& place, const String& storage, uint32_t mo
         const String stream = get_stream_name(chain);
         if (!place.DoesExist(stream)) continue;
         // What was noted earlier doesn't count: a network error passes.
-        const Error damage = CheckChain(place, stream, mode);
+        const Error damage = check(chain, stream);
         if (!damage) {
             result.Last = chain;
             break;

@@ -17,17 +17,24 @@ void WriteChainList(ArchivePlace& place, const Common::String& property,
 
 // Names the stream whose presence and state count for the whole chain.
 using ChainStreamName = std::function<Common::String(uint64_t chain)>;
+using ChainStreamNames = std::function<std::vector<Common::String>(uint64_t chain)>;
 
 struct LastChains {
     std::optional<uint64_t> Last;     // the newest that is there and whole
     std::optional<uint64_t> Highest;  // the greatest number in use, by damaged ones too
 };
 
+// What is wrong with a stream, or that its file is gone. What may pass, as a network error does, is
+// thrown.
+Common::Error FindDamage(ArchivePlace& place, const Common::String& stream);
+
 // Traces which chains are damaged, and notes them in "NAME.chains.corrupted". Readers make do with
 // an older chain also where a newer one only can't be read just now. For others that is an error:
-// what they write would not know of its backups, ever.
+// what they write would not know of its backups, ever. Only who begins a new chain does without one
+// that fails again after other streams of it could be read: a bad sector would stop all backups.
 LastChains FindLastChain(ArchivePlace& place, const Common::String& storage, uint32_t mode,
-                         const ChainStreamName& get_stream_name);
+                         const ChainStreamName& get_stream_name,
+                         const ChainStreamNames& get_other_streams = {});
 
 // Tells chains that are there from those that others may have deleted since the list was read. Any
 // thread may ask.

@@ -4,13 +4,13 @@
 #include <cstring>
 
 #include "archive/items/archive_session_info.h"
-#include "archive/items/property_names.h"
 #include "archive/items/readers/item_reader_decorators.h"
 #include "archive/items/readers/item_reference.h"
 #include "archive/places/archive_place.h"
 #include "archive/places/messages.h"
 #include "archive/storages/blob_meta_rank.h"
 #include "archive/storages/failed_sessions.h"
+#include "archive/storages/messages.h"
 
 namespace VizOdiziv {
 namespace {
@@ -72,7 +72,9 @@ bool HasBlobMetaOfOldClient(const ItemReader& session) {
 
 std::shared_ptr<ItemReader> ShowSession(std::shared_ptr<ItemReader> session,
                                         const ReadingRules& rules, bool converts_blob_meta) {
-    if (!IsSessionVisible(*session, rules.ShownSessions)) return nullptr;
+    const auto is_visible = IsSessionVisible(*session, rules.ShownSessions);
+    if (is_visible == false) return nullptr;
+    if (!is_visible) return CreateUnreadableSessionItemReader(std::move(session));
     const bool is_session = IsSessionItemUid(session->GetUid());
     converts_blob_meta = converts_blob_meta && is_session && HasBlobMetaOfOldClient(*session);
     if (is_session) session = std::make_shared<CommonSessionItemReader>(std::move(session));
@@ -115,6 +117,7 @@ struct WritingRules {
     std::optional<Guid> BackupId;  // of a backup in an archive of version 1
     uint32_t ClientVersion;
     std::shared_ptr<BackupsAccessor> Accessor;
+    bool TellsFailed;  // the storage can
 };
 
 class CommonSessionItemWriter final : public ItemWriterDelegate {
@@ -155,30 +158,57 @@ private:
 
 class CommonRootItemWriter final : public ItemWriterDelegate {
 public:
-    CommonRootItemWriter(std::shared_ptr<ItemWriter> writer, const WritingRules& rules,
+    // The reader shows the earlier backups. It may be null.
+    CommonRootItemWriter(std::shared_ptr<ItemWriter> writer,
+                         std::shared_ptr<ItemStorageReader> reader,
+                         std::shared_ptr<LinkResolver> resolver, const WritingRules& rules,
                          bool converts_blob_meta)
         : ItemWriterDelegate(std::move(writer)),
+          reader_(std::move(reader)),
+          resolver_(std::move(resolver)),
           rules_(rules),
           converts_blob_meta_(converts_blob_meta) {}
 
     std::shared_ptr<ItemWriter> CreateChild(uint32_t rank, const ItemUid& uid) override {
+        CheckTime(uid);
         return WrapChild(writer_->CreateChild(rank, uid), uid);
     }
     std::shared_ptr<ItemWriter> CreateReferencedChild(uint32_t rank, const ItemUid& uid) override {
+        CheckTime(uid);
         return WrapChild(writer_->CreateReferencedChild(rank, uid), uid);
     }
     // By CreateChild, or the backup would get no ids.
     void AddChild(const ChildItemData& child) override { ItemWriter::AddChild(child); }
 
 private:
+    // Backups are named by their times: of two with the same one neither could be read or deleted
+    // for sure. One that failed is tried again, in another session.
+    void CheckTime(const ItemUid& uid) {
+        if (uid.ItemType != kSessionItemType) return;
+        if (!times_.insert(uid.BackupTime).second) throw Common::Error(Messages::BackupExists);
+        if (!reader_) return;
+        const auto root = reader_->OpenRoot(resolver_);
+        if (!root) return;
+        const auto shown = rules_.TellsFailed ? std::optional(0u) : std::nullopt;
+        for (const auto backups = root->GetChildren(); backups->IsValid(); backups->MoveNext()) {
+            const auto backup = backups->GetValue();
+            if (backup->GetUid().BackupTime == uid.BackupTime &&
+                IsSessionVisible(*backup, shown) != false)
+                throw Common::Error(Messages::BackupExists);
+        }
+    }
+
     std::shared_ptr<ItemWriter> WrapChild(std::shared_ptr<ItemWriter> child, const ItemUid& uid) {
         if (uid.ItemType != kSessionItemType) return child;
         if (converts_blob_meta_) child = CreateConvertingBlobMetaRankItemWriter(std::move(child));
         return std::make_shared<CommonSessionItemWriter>(std::move(child), rules_);
     }
 
+    const std::shared_ptr<ItemStorageReader> reader_;
+    const std::shared_ptr<LinkResolver> resolver_;
     const WritingRules rules_;
     const bool converts_blob_meta_;
+    BackupTimes times_;  // of the backups of this session
 };
 
 class CommonItemStorageWriter final : public ItemStorageWriterDelegate {
@@ -203,7 +233,8 @@ public:
         const bool converts_blob_meta =
             rules_.ClientVersion <= kNewestOldClient && version >= kFirstConvertedVersion;
         return std::make_shared<CommonRootItemWriter>(writer_->OpenRoot(all_options, resolver),
-                                                      rules_, converts_blob_meta);
+                                                      reader_, resolver, rules_,
+                                                      converts_blob_meta);
     }
 
     void Save() override {
@@ -234,8 +265,12 @@ Common::String JoinVolumeNumbers(const std::set<uint32_t>& volumes) {
 class SessionItemReaderCommonWrapper final : public ItemReaderDelegate {
 public:
     SessionItemReaderCommonWrapper(std::shared_ptr<ItemReader> backup, uint64_t chain,
-                                   std::shared_ptr<BackupsAccessor> accessor)
-        : ItemReaderDelegate(std::move(backup)), chain_(chain), accessor_(std::move(accessor)) {}
+                                   std::shared_ptr<BackupsAccessor> accessor,
+                                   const char* first_version_id)
+        : ItemReaderDelegate(std::move(backup)),
+          chain_(chain),
+          accessor_(std::move(accessor)),
+          first_version_id_(first_version_id) {}
 
     std::vector<uint32_t> GetPropertyRanks() const override {
         auto ranks = reader_->GetPropertyRanks();
@@ -281,13 +316,14 @@ private:
         const auto info = FindArchiveSessionInfo(properties);
         if (!info) return {};
         return FindTreeProperty<Guid>(
-            properties, info->ArchiveVersion == 1 ? kBackupIdProperty : kSessionIdProperty);
+            properties, info->ArchiveVersion == 1 ? first_version_id_ : kSessionIdProperty);
     } catch (const Common::Error&) {
         return {};
     }
 
     const uint64_t chain_;
     const std::shared_ptr<BackupsAccessor> accessor_;
+    const char* const first_version_id_;
 };
 
 }  // namespace
@@ -305,7 +341,7 @@ ItemStorage WrapInCommonLayer(ItemStorage storage, const Guid& session_id, uint3
         storage.Reader = std::make_shared<CommonItemStorageReader>(reader, rules);
     }
     if (storage.Writer) {
-        WritingRules rules{session_id, {}, parameters.AuxiliaryVersion, accessor};
+        WritingRules rules{session_id, {}, parameters.AuxiliaryVersion, accessor, tells_failed};
         if (IsAppendMode(mode) && parameters.ArchiveVersion == 1) rules.BackupId = session_id;
         const uint32_t removed = parameters.WriteOptions
                                      ? parameters.WriteOptions->Backup.RemovedSessionsMask
@@ -318,9 +354,10 @@ ItemStorage WrapInCommonLayer(ItemStorage storage, const Guid& session_id, uint3
 
 std::shared_ptr<ItemReader> CreateSessionItemReaderCommonWrapper(std::shared_ptr<ItemReader> backup,
                                                                  uint64_t chain,
-                                                                 ArchivePlace& place) {
-    return std::make_shared<SessionItemReaderCommonWrapper>(std::move(backup), chain,
-                                                            place.GetBackupsAccessor());
+                                                                 ArchivePlace& place,
+                                                                 const char* first_version_id) {
+    return std::make_shared<SessionItemReaderCommonWrapper>(
+        std::move(backup), chain, place.GetBackupsAccessor(), first_version_id);
 }
 
 }  // namespace VizOdiziv

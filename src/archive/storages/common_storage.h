@@ -2,6 +2,7 @@
 
 #include "archive/items/item_storage.h"
 #include "archive/items/open_parameters.h"
+#include "archive/items/property_names.h"
 #include "archive/places/meta/backups_accessor.h"
 
 // What is the same for every storage: which backups are shown, what a new one is given, and the
@@ -14,9 +15,10 @@ ItemStorage WrapInCommonLayer(ItemStorage storage, const Common::Guid& session_i
                               const std::shared_ptr<BackupsAccessor>& accessor);
 
 // The item of a backup, with its chain and where it lies in the archive among the computed
-// properties. Storages with chains show their backups through it.
-std::shared_ptr<ItemReader> CreateSessionItemReaderCommonWrapper(std::shared_ptr<ItemReader> backup,
-                                                                 uint64_t chain,
-                                                                 ArchivePlace& place);
+// properties. Storages with chains show their backups through it. The place knows a backup by its
+// "SessionId", or one of version 1 by the property `first_version_id`.
+std::shared_ptr<ItemReader> CreateSessionItemReaderCommonWrapper(
+    std::shared_ptr<ItemReader> backup, uint64_t chain, ArchivePlace& place,
+    const char* first_version_id = kBackupIdProperty);
 
 }  // namespace VizOdiziv

@@ -18,6 +18,14 @@ bool IsSessionWithoutInfo(const ItemReader& item) {
     return IsSessionItemUid(item.GetUid()) && !HasArchiveSessionInfo(item);
 }
 
+class UnreadableSessionItemReader final : public ItemReaderDelegate {
+public:
+    using ItemReaderDelegate::ItemReaderDelegate;
+
+    std::vector<uint32_t> GetPropertyRanks() const override { return {}; }
+    bool HasProperties(uint32_t) const override { return false; }
+};
+
 class AlwaysCleanItemReader final : public ChildrenDecoratingItemReader {
 public:
     explicit AlwaysCleanItemReader(std::shared_ptr<ItemReader> item)
@@ -53,10 +61,18 @@ bool IsItemDirty(const ItemReader& item) {
         .value_or(!properties.contains(kTotalSizeProperty));
 }
 
-bool IsSessionVisible(const ItemReader& session, std::optional<uint32_t> shown_mask) {
+std::optional<bool> IsSessionVisible(const ItemReader& session,
+                                     std::optional<uint32_t> shown_mask) try {
     const uint32_t shown = shown_mask.value_or(FAILED_DIRTY | FAILED_WITHOUT_INFO);
     return (shown & FAILED_DIRTY || !IsItemDirty(session)) &&
            (shown & FAILED_WITHOUT_INFO || !IsSessionWithoutInfo(session));
+} catch (const Common::Error& error) {
+    Common::TraceErrorAtLevel3(error);
+    return {};
+}
+
+std::shared_ptr<ItemReader> CreateUnreadableSessionItemReader(std::shared_ptr<ItemReader> session) {
+    return std::make_shared<UnreadableSessionItemReader>(std::move(session));
 }
 
 std::shared_ptr<ItemReader> CreateAlwaysCleanItemReader(std::shared_ptr<ItemReader> item) {
@@ -77,7 +93,7 @@ void TryRemoveFailedSessions(ItemStorageReader& reader, ItemStorageWriter& write
         BackupTimes failed, sound;
         for (const auto children = root->GetChildren(); children->IsValid(); children->MoveNext()) {
             const auto session = children->GetValue();
-            const bool is_removed = !IsSessionVisible(*session, ~removed_mask);
+            const bool is_removed = IsSessionVisible(*session, ~removed_mask) == false;
             (is_removed ? failed : sound).insert(session->GetUid().BackupTime);
         }
         std::erase_if(failed, [&](int64_t time) { return sound.contains(time); });

@@ -9,8 +9,12 @@ namespace VizOdiziv {
 // The storage says so or, if it doesn't know, the item never got its size.
 bool IsItemDirty(const ItemReader& item);
 
-// Whether a child of the root is shown. Without a mask all are.
-bool IsSessionVisible(const ItemReader& session, std::optional<uint32_t> shown_mask);
+// Whether a child of the root is shown. Without a mask all are. Nothing for one that can't be read:
+// nobody knows that it failed.
+std::optional<bool> IsSessionVisible(const ItemReader& session, std::optional<uint32_t> shown_mask);
+
+// Such a backup, without properties, so that it can stand in a list. Reading them tells the damage.
+std::shared_ptr<ItemReader> CreateUnreadableSessionItemReader(std::shared_ptr<ItemReader> session);
 
 // The item and all below it as complete ones, for storages that can't tell.
 std::shared_ptr<ItemReader> CreateAlwaysCleanItemReader(std::shared_ptr<ItemReader> item);

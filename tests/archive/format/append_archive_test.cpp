@@ -99,6 +99,7 @@ protected:
     }
     void CheckSlices(const Copies& copies) {
         InputArchiveImpl archive(Open("metadata"), Open("data"));
+        EXPECT_FALSE(archive.IsDamaged());  // whatever a crash has left
         CheckSlices(archive, copies);
     }
 
@@ -170,6 +171,48 @@ TEST_P(FolderArchive, ItemsCanBeReadAfterTheSave) {
     archive.Save();
     CheckSlice(*slice, copies_[0]);
     CheckSlices(archive, copies_);
+}
+
+// The next backup must not write where earlier ones still point.
+TEST_P(FolderArchive, WhatACutDataFileHasLostStaysAnError) {
+    constexpr size_t kSize = 300'000;
+    const auto back_up = [&](int i) {
+        std::filesystem::remove_all(tree_);
+        WriteFile(std::to_string(i), MakeNoise(kSize, i));
+        copies_.push_back(folder_.Path() / ("copy" + std::to_string(i)));
+        std::filesystem::copy(tree_, copies_.back(), kCopyAll);
+        const auto data = Open("data");
+        data->SetCompressionLevel(0);  // so that it has no checksum
+        AppendArchiveImpl archive(Open("metadata"), data, 0);
+        BackupFolder(archive, tree_);
+        archive.Save();
+    };
+    for (const int i : {0, 1}) back_up(i);
+    resize_file(archive_ / "data", file_size(archive_ / "data") - kSize / 2);
+    for (const int i : {2, 3}) back_up(i);
+
+    InputArchiveImpl archive(Open("metadata"), Open("data"));
+    const auto slices = GetSlices(archive);
+    ASSERT_EQ(slices.size(), copies_.size());
+    for (size_t i = 0; i != slices.size(); ++i)
+        EXPECT_EQ(bool(ThrownError([&] { CheckSlice(*slices[i], copies_[i]); })), i == 1) << i;
+}
+
+TEST(AppendArchive, AnItemThatIsOpenedAgainHoldsThoseAboveIt) {
+    const TemporaryFolder folder;
+    const auto open = [&](const char* file) { return OpenArchiveFile(folder.Path() / file); };
+    AppendArchiveImpl archive(open("metadata"), open("data"), 0);
+    auto item = archive.CreateSubitem()->CreateSubitem()->CreateSubitem();
+    const uint64_t id = item->GetId();
+    archive.MemorizeItem(*item);
+    item.reset();
+    item = archive.GetMemorizedItem(id);
+    archive.GetArchiveOptions().SetFlushUnitCount(0);
+    item->CreateSubitem();  // whose record is written at once
+    item.reset();
+    archive.Save();
+    EXPECT_TRUE(
+        archive.GetLastSubitem()->FindSubitem(id - 1)->FindSubitem(id)->FindSubitem(id + 1));
 }
 
 TEST(AppendArchive, RefusesOnlyPropertiesThatAreTooMuch) {

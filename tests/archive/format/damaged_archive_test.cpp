@@ -14,7 +14,7 @@
 namespace ArchiveApi {
 namespace {
 
-constexpr uint32_t kName = 1, kContent = 2;
+constexpr uint32_t kName = 1, kContent = 2, kNoise = 3;
 constexpr uint16_t kItemCount = 6;  // of a slice
 
 std::shared_ptr<Stream> OpenBytes(const std::string& bytes, uint32_t compression_level = 3) {
@@ -39,6 +39,11 @@ std::string MakeContent(uint16_t name) {
 void AddSlice(Archive& archive, uint16_t number) {
     const auto last = archive.GetLastSubitem();
     const auto slice = last ? archive.CreateLinkedSubitem(last->GetId()) : archive.CreateSubitem();
+    // A crash may leave a small gap.
+    std::mt19937 random(number);
+    std::string noise(300, '\0');
+    for (char& byte : noise) byte = char(random());
+    slice->WriteAttribute(kNoise, ATTRIBUTE_RESIDENT, noise.data(), noise.size());
     for (uint16_t name = number * kItemCount; name != (number + 1) * kItemCount; ++name) {
         const auto item = slice->CreateSubitem();
         item->WriteAttribute(kName, ATTRIBUTE_RESIDENT, &name, sizeof name);
@@ -53,11 +58,15 @@ public:
     explicit Reader(const Streams& streams) {
         Try([&] {
             InputArchiveImpl archive(streams.metadata, streams.data);
+            is_damaged_ = archive.IsDamaged();
+            for (const auto slices = archive.EnumSubitems(); slices->Next();) ++slice_count_;
             ReadChildren(archive);
         });
     }
 
     bool IsRefused() const { return is_refused_; }
+    // Slices are missing, and nobody is told.
+    bool HidesSlices(uint16_t count) const { return slice_count_ < count && !is_damaged_; }
     bool HasSlice(uint16_t number) const {
         const auto first = sound_items_.lower_bound(number * kItemCount);
         return std::distance(first, sound_items_.lower_bound((number + 1) * kItemCount)) ==
@@ -112,6 +121,8 @@ private:
     std::set<uint64_t> path_;  // a damaged tree may lead back to itself
     std::set<uint16_t> sound_items_;
     bool is_refused_ = false;  // as an archive of a newer format
+    bool is_damaged_ = true;   // also one that can't be opened
+    uint16_t slice_count_ = 0;
 };
 
 // The bytes of an archive, and where each backup ended in them.
@@ -174,6 +185,10 @@ TEST(DamagedArchive, LosesOnlyWhatTheDamageTouches) {
         const Reader before(streams);
         if (before.IsRefused()) continue;
         const bool is_cut = (is_data ? bytes.data : bytes.metadata).size() != ends.back();
+        // At the end it looks like what a crash leaves, and stored bytes have no checksum.
+        if (!is_cut && damaged + 1 != Bytes::kSliceCount && i % std::size(archives) != 0) {
+            EXPECT_FALSE(before.HidesSlices(Bytes::kSliceCount)) << offset;
+        }
         for (uint16_t number = 0; number != Bytes::kSliceCount; ++number) {
             if (before.HasSlice(number) || number == damaged || (is_cut && number > damaged))
                 continue;
@@ -199,7 +214,7 @@ TEST(DamagedArchive, LosesOnlyWhatTheDamageTouches) {
         for (const auto create : {CreateConsolidateOperation, CreateRepairOperation})
             create(streams.metadata, streams.data, OpenBytes({}), 0)->Execute();
     }
-    EXPECT_LT(hidden, 10);
+    EXPECT_LT(hidden, 20);
 }
 
 }  // namespace

@@ -96,7 +96,7 @@ INSTANTIATE_TEST_SUITE_P(Passwords, Operations, testing::Values("", "secret"));
 TEST_P(Operations, ConsolidateAnArchiveThatGoesOn) {
     const auto consolidate = [this] {
         const auto operation = CreateConsolidation();
-        EXPECT_FALSE(operation->Execute());
+        for (int i = 0; i != 2; ++i) EXPECT_FALSE(operation->Execute());
         CheckBackups();
         rename(folder_.Path() / "~", folder_.Path() / "metadata");
         CheckBackups();
@@ -159,6 +159,7 @@ TEST_P(Operations, TellHowTheyEnded) {
     const auto done = CreateConsolidation();
     execute(*done);
     const uint64_t size = file_size(folder_.Path() / "~");
+    resize_file(folder_.Path() / "~", size + 1000);
     execute(*done);
     EXPECT_EQ(file_size(folder_.Path() / "~"), size);
     done->Cancel();

@@ -40,12 +40,10 @@ TEST(ArchiveThreadEnvironment, CarriesTheContextOfWhoeverStartsTheThread) {
     kAccessor.SetContext(&context);
     const auto client_seen = [] {
         uint64_t client = 0;
-        const auto get_client = [](void* seen) -> uint32_t {
-            if (auto* const there = kAccessor.GetContext())
-                *static_cast<uint64_t*>(seen) = there->GetClientId();
-            return 0;
+        const auto get_client = [&] {
+            if (auto* const there = kAccessor.GetContext()) client = there->GetClientId();
         };
-        CreateArchiveThread(get_client, &client)->Wait();
+        CreateArchiveThread(get_client)->Wait();
         return client;
     };
     EXPECT_EQ(client_seen(), 5u);

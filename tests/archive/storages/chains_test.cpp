@@ -112,6 +112,39 @@ TEST_F(ChainsTest, OneThatCannotBeReadJustNowStopsWritersOnly) {
     EXPECT_EQ(find(MODE_APPEND_NEW), 1) << "it is lost";
 }
 
+TEST_F(ChainsTest, ABadSectorStopsNobodyWhoBeginsANewOne) {
+    for (const uint64_t chain : {1, 2, 3}) WriteChain(chain);
+    WriteChainList(*place, u"S.chains", {1, 2});
+    const struct {
+        uint32_t mode;
+        std::string first, later;  // what can't be read: a bad sector, or the network
+        std::optional<uint64_t> last;
+    } cases[] = {
+        {MODE_APPEND_NEW, "chain_2", "chain_2", 1}, {MODE_APPEND_NEW, "chain_2", "none", 2},
+        {MODE_APPEND_NEW, "chain_", "chain_", {}},  {MODE_APPEND, "chain_2", "chain_2", {}},
+        {MODE_MODIFY, "chain_2", "chain_2", {}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        int other_reads = 0;
+        streams->OnCall = [&](const std::string& call) {
+            if (!call.starts_with("Read ")) return;
+            other_reads += call.find("chain_3") != call.npos;
+            if (call.find(other_reads ? c.later : c.first) != call.npos)
+                throw Error(Messages::CannotReadFile);
+        };
+        LastChains found;
+        const Error error = ThrownError([&] {
+            found = FindLastChain(*place, u"S", c.mode, GetStreamName,
+                                  [](uint64_t) { return std::vector{GetStreamName(3)}; });
+        });
+        streams->OnCall = nullptr;
+        EXPECT_EQ(!error, c.last.has_value());
+        EXPECT_EQ(found.Last, c.last);
+        EXPECT_EQ(found.Highest, c.last ? std::optional<uint64_t>(2) : std::nullopt);
+    }
+}
+
 TEST_F(ChainsTest, AreActualUntilSomebodyDeletesThem) {
     for (const uint64_t chain : {1, 2, 3}) WriteChain(chain);
     place->GetDeletionCoordinator()->StartMetadataUpdate();

@@ -6,9 +6,11 @@
 #include "archive/items/archive_session_info.h"
 #include "archive/items/messages.h"
 #include "archive/items/readers/item_by_uid_finder.h"
+#include "archive/items/readers/item_reference.h"
 #include "archive/items/readers/link_resolver.h"
 #include "archive/places/archive_place.h"
 #include "archive/places/messages.h"
+#include "archive/storages/messages.h"
 #include "support/chained_storage.h"
 #include "support/thrown_error.h"
 
@@ -66,36 +68,42 @@ std::vector<int64_t> GetBackupTimes(const ItemReader& root) {
 
 TEST(CommonStorageReader, ShowsFailedBackupsOnDemand) {
     const PropertyTree sound{{"TotalSize", uint64_t{5}}, {"ArchiveSessionInfo", EncodeInfo()}};
-    PropertyTree dirty = sound, unfinished = sound, without_info = sound;
+    PropertyTree dirty = sound, unfinished = sound, without_info = sound, damaged = sound;
     dirty["ItemDirtyState"] = true;
+    damaged["ItemDirtyState"] = u"?";
     unfinished.erase("TotalSize");
     without_info.erase("ArchiveSessionInfo");
     const TreeItem root{.Children = {MakeSession(1, sound),
                                      MakeSession(2, dirty),
                                      MakeSession(3, unfinished),
                                      MakeSession(4, without_info),
-                                     {.Uid = {kSessionItemName, kSessionItemType, 5}}}};
+                                     {.Uid = {kSessionItemName, kSessionItemType, 5}},
+                                     MakeSession(6, damaged)}};
     const struct {
         std::optional<uint32_t> mask;
         std::vector<int64_t> visible;
     } cases[] = {
-        {{}, {1}},
-        {0, {1}},
-        {FAILED_DIRTY, {1, 2, 3}},
-        {FAILED_WITHOUT_INFO, {1, 4}},
-        {FAILED_DIRTY | FAILED_WITHOUT_INFO, {1, 2, 3, 4, 5}},
+        {{}, {1, 6}},
+        {0, {1, 6}},
+        {FAILED_DIRTY, {1, 2, 3, 6}},
+        {FAILED_WITHOUT_INFO, {1, 4, 6}},
+        {FAILED_DIRTY | FAILED_WITHOUT_INFO, {1, 2, 3, 4, 5, 6}},
     };
     for (const auto& c : cases) {
         ArchiveOpenParameters parameters;
         if (c.mask) parameters.ReadOptions.emplace().SessionFilterMask = *c.mask;
         const auto reader = OpenRoot(root, parameters, true);
         EXPECT_EQ(GetBackupTimes(*reader), c.visible);
-        EXPECT_EQ(reader->GetChild({kSessionItemName, 0, 2}) != nullptr, c.visible.size() > 2);
+        EXPECT_EQ(reader->GetChild({kSessionItemName, 0, 2}) != nullptr, c.visible.size() > 3);
     }
+
+    // Nobody who lists them with their properties stops at a damaged one.
+    const auto listed = OpenRoot(root, {}, true)->GetChild({kSessionItemName, 0, 6});
+    EXPECT_THAT(GatherItemPropertiesByRank(*listed, std::set<uint32_t>{0}), IsEmpty());
 
     // A storage that can't tell shows all of them, as sound ones.
     const auto reader = OpenRoot(root);
-    EXPECT_EQ(GetBackupTimes(*reader), (std::vector<int64_t>{1, 2, 3, 4, 5}));
+    EXPECT_EQ(GetBackupTimes(*reader), (std::vector<int64_t>{1, 2, 3, 4, 5, 6}));
     for (const int64_t time : {1, 2, 3, 4}) {
         const auto properties =
             ReadItemProperties(*reader->GetChild({kSessionItemName, 0, time}), 0);
@@ -297,7 +305,7 @@ protected:
         ItemStorage storage;
         storage.Reader = std::make_shared<VersionedReader>(reader, archive_version);
         storage.Writer = writer;
-        storage.Properties.TracksDirtyState = true;
+        storage.Properties.TracksDirtyState = tracks_dirty_state;
         return WrapInCommonLayer(storage, Guid{1}, MODE_APPEND, parameters,
                                  place.GetBackupsAccessor())
             .Writer;
@@ -305,6 +313,7 @@ protected:
 
     Place place;
     ArchiveOpenParameters parameters;
+    bool tracks_dirty_state = true;
     std::shared_ptr<ItemStorageReader> reader = std::make_shared<ItemTree>(TreeItem{});
     std::shared_ptr<LoggingStorageWriter> writer =
         std::make_shared<LoggingStorageWriter>(place.log);
@@ -319,7 +328,9 @@ TEST_F(CommonStorageWriterTest, GivesBackupsTheirIds) {
     session->WriteProperties(0, {{"BackupId", Guid{3}}, {"BackupAncestor", Guid{2}}});
     session->WriteProperties(4, {{"BackupId", Guid{9}}});
     session->Close();
-    root->AddChild({.Uid = uid});
+    EXPECT_EQ(ThrownError([&] { root->AddChild({.Uid = uid}); }).GetCode(),
+              Messages::BackupExists.code);
+    root->AddChild({.Uid = {kSessionItemName, kSessionItemType, 6}});
     root->CreateChild(0, {u"other"})->Close();
     EXPECT_THAT(place.log,
                 ElementsAre("root -", "depends 3 on 2", "Session 0 BackupAncestor2 BackupId3",
@@ -327,12 +338,34 @@ TEST_F(CommonStorageWriterTest, GivesBackupsTheirIds) {
                             "Session 0 SessionId1", "Session closed", "other closed"));
 }
 
+TEST_F(CommonStorageWriterTest, TakesNoTwoBackupsOfOneTime) {
+    const PropertyTree sound{{"TotalSize", uint64_t{5}}, {"ArchiveSessionInfo", EncodeInfo()}};
+    const PropertyTree damaged{{"ItemDirtyState", u"?"}};
+    reader = std::make_shared<ItemTree>(
+        TreeItem{.Children = {MakeSession(1, sound), MakeSession(2, {}), MakeSession(3, {}),
+                              MakeSession(3, sound), MakeSession(4, damaged)}});
+    const auto find_refused = [&] {
+        BackupTimes refused;
+        const auto root = Open()->OpenRoot({}, resolver);
+        for (const int64_t time : {1, 2, 3, 4, 5}) {
+            place.log.clear();
+            const ItemUid uid{kSessionItemName, kSessionItemType, time};
+            const auto error = ThrownError([&] { root->AddChild({.Uid = uid}); });
+            EXPECT_NE(error.GetCode() == Messages::BackupExists.code, place.log.size() != 0);
+            if (error) refused.insert(time);
+        }
+        return refused;
+    };
+    EXPECT_EQ(find_refused(), BackupTimes({1, 3, 4}));
+    tracks_dirty_state = false;
+    EXPECT_EQ(find_refused(), BackupTimes({1, 2, 3, 4}));
+}
+
 TEST_F(CommonStorageWriterTest, StoresTheBackupIdInTheFirstArchives) {
     parameters.ArchiveVersion = 1;
     const auto root = Open()->OpenRoot({}, resolver);
-    const ItemUid uid{kSessionItemName, kSessionItemType, 5};
-    root->CreateChild(0, uid)->Close();
-    const auto session = root->CreateReferencedChild(0, uid);
+    root->CreateChild(0, {kSessionItemName, kSessionItemType, 5})->Close();
+    const auto session = root->CreateReferencedChild(0, {kSessionItemName, kSessionItemType, 6});
     session->WriteProperties(0, {{"BackupId", Guid{3}}});
     session->Close();
     EXPECT_THAT(place.log, ElementsAre("root -", "depends 1 on 0", "Session 0 BackupId1 SessionId1",
@@ -360,12 +393,14 @@ TEST_F(CommonStorageWriterTest, StoresTheBlobPropertiesOfOldClientsByTheirNewRan
 
 TEST_F(CommonStorageWriterTest, RemovesFailedBackups) {
     const PropertyTree sound{{"TotalSize", uint64_t{5}}, {"ArchiveSessionInfo", EncodeInfo()}};
-    const auto tree = std::make_shared<ItemTree>(
-        TreeItem{.Children = {MakeSession(10, sound), MakeSession(11, {}), MakeSession(20, {}),
-                              MakeSession(21, {}), MakeSession(30, {}), MakeSession(30, sound),
-                              MakeSession(40, {{"TotalSize", uint64_t{5}}})}});
+    PropertyTree damaged = sound;
+    damaged["ItemDirtyState"] = u"?";
+    const auto tree = std::make_shared<ItemTree>(TreeItem{
+        .Children = {MakeSession(10, sound), MakeSession(11, {}), MakeSession(20, {}),
+                     MakeSession(21, {}), MakeSession(30, {}), MakeSession(30, sound),
+                     MakeSession(40, {{"TotalSize", uint64_t{5}}}), MakeSession(50, damaged)}});
     reader = std::make_shared<ChainedStorageReader>(
-        tree, DeletionPlan{{1, {10, 11}}, {2, {20, 21}}, {3, {30}}, {4, {40}}});
+        tree, DeletionPlan{{1, {10, 11}}, {2, {20, 21}}, {3, {30}}, {4, {40}}, {5, {50}}});
     const auto save = [&](std::optional<uint32_t> mask) {
         place.log.clear();
         writer->Deleted.clear();

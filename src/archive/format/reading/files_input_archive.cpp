@@ -15,7 +15,7 @@ RiFilesInputArchive::RiFilesInputArchive(Common::ri_file& metadata, Common::ri_f
       metadata_(metadata, true, 16 << 20),
       preloader_(metadata_) {
     if (data) data_.emplace(*data, false, 32 << 20);
-    metadata_.SetVersion(options_->GetArchiveVersion());
+    RaiseArchiveVersion(options_->GetArchiveVersion());
 
     result_ = preloader_.PreloadSessions();
     if (result_ == SF_EMPTY) {
@@ -28,13 +28,16 @@ RiFilesInputArchive::RiFilesInputArchive(Common::ri_file& metadata, Common::ri_f
     values_ = total_->GetKeyValueStorage();
     total_->GetStoredOptions().ApplyTo(*options_);
     if (options_->GetArchiveVersion() == 0) options_->SetArchiveVersion(total_->GetFormatVersion());
-    metadata_.SetVersion(options_->GetArchiveVersion());
-    if (data_) {
-        data_->SetVersion(options_->GetArchiveVersion());
+    RaiseArchiveVersion(options_->GetArchiveVersion());
+    if (data_)
         for (const UnitInfoSource& source : total_->GetUnitInfoSources())
             data_->AddUnitInfoSource(source);
-    }
     ListSlices();
+}
+
+void RiFilesInputArchive::RaiseArchiveVersion(uint16_t version) {
+    metadata_.SetVersion(std::max(version, metadata_.GetVersion()));
+    if (data_) data_->SetVersion(metadata_.GetVersion());
 }
 
 // ---- Items
@@ -152,11 +155,7 @@ void RiFilesInputArchive::CheckLastSessionData() {
 }
 
 void RiFilesInputArchive::CheckLastSession(bool force) {
-    if (result_ == SF_BROKEN) {
-        Check(true);
-    } else if (result_ == SF_INTERRUPTED || (result_ == SF_FINISHED && force)) {
-        Check(result_ == SF_INTERRUPTED && force);
-    }
+    if (result_ == SF_BROKEN || result_ == SF_INTERRUPTED) Check(result_ == SF_BROKEN || force);
 }
 
 }  // namespace ArchiveApi

@@ -48,6 +48,10 @@ public:
     std::shared_ptr<InputArchiveItemEnumerator> EnumLinkedToItems(uint64_t id,
                                                                   bool skip_invalidated) override;
 
+    // The version that decides what a valid unit must have. It is only raised while nobody reads.
+    uint16_t GetArchiveVersion() const { return metadata_.GetVersion(); }
+    void RaiseArchiveVersion(uint16_t version);
+
     const MetadataEnd& GetMetadataEnd() override { return preloader_.GetMetadataEnd(); }
     uint64_t GetDataSize(uint32_t type) override {
         return total_ ? total_->GetDataCounter(type) : 0;

@@ -208,15 +208,16 @@ void InputItem::LoadHashes() {
     ReadExact<uint64_t>(record);  // the item that wrote it
     for (uint32_t left = ReadExact<uint32_t>(record); left > 0; --left) {
         const auto attribute_id = ReadExact<uint32_t>(record);
-        NonresidentAttributeHash hash;
+        bool counts = !hashes_.contains(attribute_id);
         for (uint32_t parts_left = ReadExact<uint32_t>(record); parts_left > 0; --parts_left) {
             UnitPosition begin{.unit_offset = ReadExact<uint64_t>(record)};
             begin.offset_in_unit = ReadExact<uint32_t>(record);
             const auto size = ReadExact<uint32_t>(record);
             ReadExact<uint32_t>(record);  // the span of its units
-            hash.AddPart(ReadHashDataInfo(record), begin, size);
+            const HashDataInfo blocks = ReadHashDataInfo(record);
+            counts = counts && blocks.GetCount() > 0;  // behind a gap, blocks would be misplaced
+            if (counts) hashes_[attribute_id].AddPart(blocks, begin, size);
         }
-        if (hash.GetCount() > 0) hashes_.emplace(attribute_id, std::move(hash));
     }
 }
 

@@ -47,8 +47,8 @@ std::optional<SliceStatistics> ReadStatistics(AttributeEnumerator& attribute, ui
     return statistics;
 }
 
-SliceState GetSliceState(uint8_t backup_state) {
-    switch (backup_state) {
+SliceState GetSliceState(uint8_t stored_state) {
+    switch (stored_state) {
         case 0:
             return SLICE_FINISHED;
         case 2:
@@ -65,13 +65,13 @@ SliceState GetSliceState(uint8_t backup_state) {
 Slice ReadSlice(Item& item) {
     Slice slice{.item_id = item.GetId()};
     const bool is_broken = item.IsItemPartiallyBroken();
-    if (is_broken) slice.state = SLICE_PARTIALLY_BROKEN;
+    if (is_broken) slice.stored_state = 2;
 
     const auto attribute = item.EnumAttributes(ATTRIBUTE_RESIDENT);
     while (attribute->Next()) {
         switch (attribute->GetId()) {
             case 0x11:
-                if (!is_broken) slice.state = GetSliceState(ReadNumber<uint8_t>(*attribute));
+                if (!is_broken) slice.stored_state = ReadNumber<uint8_t>(*attribute);
                 break;
             case 0x20:
                 if (!slice.statistics) slice.statistics = ReadStatistics(*attribute, 32);
@@ -95,6 +95,7 @@ Slice ReadSlice(Item& item) {
                 break;
         }
     }
+    slice.state = GetSliceState(slice.stored_state);
     return slice;
 }
 

@@ -45,9 +45,13 @@ struct Slice {
     uint64_t record_stamp = 0, stamp = 0;
     int32_t time_zone = 0x7FFFFFFF;  // that is: none
     uint32_t kind = 1;               // 3 with the flag
+    uint8_t stored_state = 0;        // 2 once data is lost, whatever is stored
     SliceState state = SLICE_FINISHED;
     Common::String name{}, text{};
     std::optional<SliceStatistics> statistics{};
+
+    // Whether the backup came to its end, with all its data or without.
+    bool IsFinished() const { return stored_state <= 2 || stored_state == 5; }
 };
 
 // Reads the attributes. Throws IncorrectItemEssence for one that is cut; for statistics it gives

@@ -16,6 +16,9 @@ enum MetadataTail : uint32_t {
 };
 
 struct MetadataEnd {
+    // Backups may be missing, and not because of a crash.
+    bool IsDamaged() const { return tail == METADATA_BROKEN || has_gap; }
+
     MetadataTail tail = METADATA_GOOD;
     uint64_t offset = 0;        // where to write next; behind the end of a file that was cut
     uint32_t revert_count = 0;  // how many units must void the end

@@ -114,10 +114,11 @@ public:
     bool is_beginning_sound = true;
     std::optional<uint32_t> unpacked_size;  // none: the beginning is damaged
 
+    std::atomic<bool> has_end = false;  // false also while nobody has looked
+
     // Set by Load, and the same from then on.
     std::atomic<bool> is_loaded = false;
     std::mutex load_mutex;
-    bool has_end = false;
     bool is_whole = false;
     std::unique_ptr<uint8_t[]> buffer;
     std::span<const uint8_t> data;  // in the buffer, without its length
@@ -131,7 +132,7 @@ InputStreamManager::InputStreamManager(Common::ri_file& file, bool is_metadata,
       reader_(GetReader(file)),
       is_metadata_(is_metadata),
       padding_(ArchiveApi::GetPaddingSize(file, is_metadata ? 128 : 0)),
-      file_end_(RoundUp(GetFileSize(file), padding_)),
+      file_size_(GetFileSize(file)),
       data_start_(GetDataStart(file)),
       cache_limit_(cache_limit) {}
 
@@ -139,11 +140,15 @@ InputStreamManager::~InputStreamManager() = default;
 
 void InputStreamManager::ShowNewUnits() {
     const std::lock_guard lock(file_mutex_);
-    file_end_ = RoundUp(GetFileSize(file_), padding_);
+    file_size_ = GetFileSize(file_);
 }
 
 size_t InputStreamManager::ReadFile(uint64_t offset, void* buffer, size_t size) {
+    // Some files fail to answer behind their end.
+    const uint64_t file_size = file_size_;
+    size = std::min<uint64_t>(size, file_size - std::min(offset, file_size));
     size_t count = 0;
+    if (size == 0) return count;
     if (reader_) {
         Common::ThrowIfError(reader_->Pread(offset, buffer, size, count));
         return count;
@@ -169,12 +174,17 @@ bool InputStreamManager::CanBeUnit(const UnitHeader& header) const {
            header.GetUnitSize() >= header.size + kWordSize;
 }
 
+const UnitInfoSource* InputStreamManager::FindSource(uint64_t offset) const {
+    const auto next = sources_.upper_bound(offset);
+    if (next == sources_.begin()) return nullptr;
+    const UnitInfoSource& source = std::prev(next)->second;
+    return offset <= source.last_offset ? &source : nullptr;
+}
+
 std::optional<CommonUnitInfo> InputStreamManager::FindUnitInfo(uint64_t offset) const {
-    auto source = sources_.upper_bound(offset);
-    if (source == sources_.begin()) return {};
-    --source;
-    if (offset > source->second.last_offset || !IsSound(source->second)) return {};
-    const StoredArray<CommonUnitInfo> records(source->second.records);
+    const UnitInfoSource* const source = FindSource(offset);
+    if (!source || !IsSound(*source)) return {};
+    const StoredArray<CommonUnitInfo> records(source->records);
     const uint32_t index = records.LowerBound(offset);
     if (index == records.GetCount()) return {};
     const CommonUnitInfo info = records.Read(index);
@@ -185,7 +195,7 @@ std::optional<CommonUnitInfo> InputStreamManager::FindUnitInfo(uint64_t offset) 
 }
 
 std::shared_ptr<InputCompressionUnit> InputStreamManager::OpenUnit(uint64_t offset) {
-    if (offset >= file_end_) return {};
+    if (offset >= GetFileEnd()) return {};
     if (const auto info = FindUnitInfo(offset)) {
         const auto unit = std::make_shared<InputCompressionUnit>(offset, UnitHeader{info->word});
         unit->is_listed = true;
@@ -274,9 +284,13 @@ void InputStreamManager::Load(InputCompressionUnit& unit) {
     const size_t size = kLengthSize + unit.GetUnpackedSize();
     std::span<uint8_t> data;
     if (GetCompressionTypeOfWord(unit.header.word) == COMPRESSION_STORED) {
-        // Nobody has looked at a listed unit before, and zeros must not pass for data.
+        // Zeros must not pass for data, neither where a cut file was continued nor where its space
+        // was freed. Nobody has looked at the beginning of a listed unit before.
+        const bool has_lost_end =
+            version_ >= kExtendedHeaderVersion && read == unit_size && !unit.has_end;
         const bool is_gone =
-            unit.is_listed && IsGone({bytes.get(), read}, unit.header.word, unit.GetUnpackedSize());
+            has_lost_end || (unit.is_listed &&
+                             IsGone({bytes.get(), read}, unit.header.word, unit.GetUnpackedSize()));
         data = packed.first(is_gone ? 0 : std::min(size, packed.size()));
         unit.is_whole = data.size() == size;
         unit.buffer = std::move(bytes);
@@ -313,10 +327,12 @@ size_t InputStreamManager::ReadAt(UnitPosition position, void* buffer, size_t si
 // ---- Checks
 
 bool InputStreamManager::HasEnd(InputCompressionUnit& unit) {
-    if (unit.is_loaded) return unit.has_end;
+    if (unit.is_loaded || unit.has_end) return unit.has_end;
     uint8_t word[kWordSize];
     const uint64_t offset = unit.offset + unit.header.GetUnitSize() - kWordSize;
-    return ReadFile(offset, word, kWordSize) == kWordSize && IsEndWord(word, unit.header);
+    if (ReadFile(offset, word, kWordSize) == kWordSize && IsEndWord(word, unit.header))
+        unit.has_end = true;
+    return unit.has_end;
 }
 
 bool InputStreamManager::Passes(InputCompressionUnit& unit, UnitCheck check) {
@@ -334,7 +350,7 @@ bool InputStreamManager::VerifyUnit(uint64_t offset, UnitCheck check) {
 
 UnitState InputStreamManager::GetUnitState(uint64_t offset, UnitCheck check, uint64_t* unit_size) {
     if (unit_size) *unit_size = 0;
-    if (offset >= file_end_) return UNIT_CUT;
+    if (offset >= GetFileEnd()) return UNIT_CUT;
     const auto unit = GetUnit(offset);
     if (!unit) return UNIT_NONE;
     const uint64_t size = unit->header.GetUnitSize();
@@ -345,7 +361,7 @@ UnitState InputStreamManager::GetUnitState(uint64_t offset, UnitCheck check, uin
     if (!is_extended &&
         ((is_metadata_ && version_ >= kOnlyExtendedHeaderVersion) || !unit->is_beginning_sound))
         return UNIT_NONE;
-    if (offset + size > file_end_) return UNIT_CUT;
+    if (offset + size > GetFileEnd()) return UNIT_CUT;
     // Older archives have no end words to rely on.
     const bool has_end_words = is_extended || version_ >= kExtendedHeaderVersion;
     return !has_end_words || Passes(*unit, check) ? UNIT_VALID : UNIT_DAMAGED;
@@ -374,6 +390,28 @@ void InputStreamManager::AddUnitInfoSource(const UnitInfoSource& source) {
 
 std::unique_ptr<UnitsIterator> InputStreamManager::GetUnitInfoIterator() const {
     return std::make_unique<RawUnitInfoIterator>(sources_);
+}
+
+uint64_t InputStreamManager::GetListedEnd() const {
+    if (sources_.empty()) return 0;
+    const auto last = FindUnitInfo(sources_.rbegin()->second.last_offset);
+    return last ? last->unit_offset + UnitHeader{last->word}.GetUnitSize() : 0;
+}
+
+bool InputStreamManager::HasLastUnit() {
+    if (sources_.empty()) return true;
+    const uint64_t offset = sources_.rbegin()->second.last_offset;
+    return HasUnits(offset, offset + 1);
+}
+
+bool InputStreamManager::HasUnits(uint64_t start, uint64_t end) {
+    if (version_ < kExtendedHeaderVersion) return true;  // their end words mean nothing
+    // The last unit that a source names is lost first, so one look is enough for most.
+    const UnitInfoSource* const source = FindSource(start);
+    if (source && VerifyUnit(source->last_offset, CHECK_END)) return true;
+    for (; start < end; start += GetUnitSize(start))
+        if (!VerifyUnit(start, CHECK_END)) return false;
+    return true;
 }
 
 }  // namespace ArchiveApi

@@ -62,7 +62,7 @@ public:
 
     // The first unit stands there, or at the next multiple of the padding.
     uint64_t GetDataStartPosition() const { return data_start_; }
-    uint64_t GetFileEnd() const { return file_end_; }     // rounded up to the padding
+    uint64_t GetFileEnd() const { return RoundUp(file_size_, padding_); }
     void ShowNewUnits();                                  // also shows what the file has by now
     uint32_t GetPaddingSize() const { return padding_; }  // 0: none
 
@@ -88,12 +88,18 @@ public:
     void AddUnitInfoSource(const UnitInfoSource& source);
     // Over the records of all sources, by offset.
     std::unique_ptr<UnitsIterator> GetUnitInfoIterator() const;
+    // Of the last unit that a source names, which may lie behind the end of a file that was cut.
+    uint64_t GetListedEnd() const;
+    // Whether the units from one offset to the other have their ends, which a cut takes.
+    bool HasUnits(uint64_t start, uint64_t end);
+    bool HasLastUnit();  // that a source names
 
 private:
     using Units = std::list<std::shared_ptr<InputCompressionUnit>>;
 
     size_t ReadFile(uint64_t offset, void* buffer, size_t size);
     bool CanBeUnit(const UnitHeader& header) const;
+    const UnitInfoSource* FindSource(uint64_t offset) const;
     std::optional<CommonUnitInfo> FindUnitInfo(uint64_t offset) const;
 
     // Null when there is no unit. A new one has only its header.
@@ -109,7 +115,7 @@ private:
     Common::pread_file* reader_;
     const bool is_metadata_;
     const uint32_t padding_;
-    std::atomic<uint64_t> file_end_;
+    std::atomic<uint64_t> file_size_;
     const uint64_t data_start_;
     uint16_t version_ = 0;
     std::map<uint64_t, UnitInfoSource> sources_;  // by their first offset

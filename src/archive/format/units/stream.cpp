@@ -5,6 +5,7 @@
 #include "archive/format/messages.h"
 #include "archive/format/units/unit.h"
 #include "core/common/exception.h"
+#include "core/file/file_checks.h"
 #include "io/files/positional_file.h"
 
 namespace ArchiveApi {
@@ -95,9 +96,21 @@ Error Stream::WriteEncryptionInformation(const Crypto::KeyInformation& informati
     return Error(Messages::LibraryInternalError).AddReason(raw_writer_->TakeError());
 }
 
+bool Stream::IsEndOfFile() { return !reader_ || Common::IsEndOfFileError(*reader_); }
+
 Common::o_file* Stream::GetOFile(uint64_t& size) {
     if (writer_) size = raw_writer_->SeekRel(0);
     return writer_.get();
+}
+
+Error Stream::ContinueAt(uint64_t offset) {
+    raw_writer_->SetError({});
+    if (offset < raw_writer_->GetSize()) {
+        raw_writer_->Truncate(offset);
+        raw_writer_->Flush();
+    }
+    raw_writer_->Seek(offset);
+    return raw_writer_->TakeError();
 }
 
 std::shared_ptr<Stream> OpenReadStream(std::unique_ptr<Common::ri_file> file) {

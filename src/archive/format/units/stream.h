@@ -36,9 +36,14 @@ public:
     // ---- The units. Null while an encrypted file has no key.
 
     Common::ri_file* GetIFile() { return reader_.get(); }
+    // Whether that file keeps the error that it has ended, or isn't there.
+    bool IsEndOfFile();
     // Null also for a stream that is only read. It appends to the file, which has this size now. An
     // encrypted one takes data after a WpadIoctlRequest, and after each Flush it needs another.
     Common::o_file* GetOFile(uint64_t& size);
+    // What is written next goes there. A file that is longer is cut, and one that is shorter gets a
+    // hole.
+    Common::Error ContinueAt(uint64_t offset);
 
     // How the units of this file are packed: see UnitCompressor.
     void SetCompressionLevel(uint32_t level) { compression_level_ = level; }

@@ -45,12 +45,8 @@ std::shared_ptr<OutputStreamsPool> OutputStreamsPool::GetStarted() {
 }
 
 void OutputStreamsPool::Start() {
-    const auto run = [](void* pool) -> uint32_t {
-        static_cast<OutputStreamsPool*>(pool)->Run();
-        return 0;
-    };
     for (int count = std::min(Common::GetProcessorCount(), 3); count > 0; --count)
-        threads_.push_back(Common::CreateThread(run, this));
+        threads_.push_back(Common::CreateThread([this] { Run(); }));
 }
 
 OutputStreamsPool::~OutputStreamsPool() {
@@ -117,11 +113,7 @@ StreamWriter::StreamWriter(Common::o_file& file, uint64_t offset, uint32_t paddi
       version_(version),
       file_(file),
       offset_(offset) {
-    const auto run = [](void* writer) -> uint32_t {
-        static_cast<StreamWriter*>(writer)->Run();
-        return 0;
-    };
-    thread_ = Common::CreateThread(run, this);
+    thread_ = Common::CreateThread([this] { Run(); });
 }
 
 StreamWriter::~StreamWriter() {

@@ -160,12 +160,12 @@ std::vector<uint64_t> MetadataManager::TakeClosedChildren(PendingItems& items, O
     std::vector<uint64_t> closed, open;
     for (const uint64_t id : parent.GetSubitemIds()) {
         const auto child = items.find(id);
-        if (child == items.end()) throw Error(Messages::InvalidApiUsage).With("id", id);
+        if (child == items.end()) throw Error(Messages::InvalidApiUsage).With("ItemId", id);
         if (child->second.is_used) open_items_.push_back(child->second.item.get());
         (child->second.is_used ? open : closed).push_back(id);
     }
     if (!open.empty() && !items.at(parent.GetId()).is_used)
-        throw Error(Messages::InvalidApiUsage).With("id", open.front());
+        throw Error(Messages::InvalidApiUsage).With("ItemId", open.front());
     parent.GetSubitemIds() = std::move(open);
     return closed;
 }
@@ -187,7 +187,7 @@ void MetadataManager::OutputMetadataTreeRoot(PendingItems& items, OutputItem& an
                 size += item->GetMetadataSize();
                 const auto parent = items.find(item->GetParentId());
                 if (parent == items.end())
-                    throw Error(Messages::InvalidApiUsage).With("id", item->GetParentId());
+                    throw Error(Messages::InvalidApiUsage).With("ItemId", item->GetParentId());
                 item = parent->second.item.get();
             }
         for (OutputItem* item : ancestors | std::views::reverse) {
@@ -298,7 +298,7 @@ void MetadataManager::DoLinks() {
                 position =
                     archive_.GetUsedInputArchive().GetLinkHelper().GetItemPosition(link.first);
             if (!position.IsValid())
-                throw Error(Messages::UnknownLinkedPosition).With("id", link.first);
+                throw Error(Messages::UnknownLinkedPosition).With("ItemId", link.first);
             if (position.unit_offset == kNoOffset)
                 positions_in_unit.push_back({link.first, position.offset_in_unit});
             else

@@ -88,12 +88,18 @@ OutputArchive::OutputArchive(std::shared_ptr<Stream> metadata, std::shared_ptr<S
       reuse_metadata_(reuse_metadata),
       last_item_id_(input.GetLastItemId()),
       deduplication_(input.GetDeduplicationStorage()) {
-    uint64_t metadata_size = 0;
-    Common::o_file* const metadata_file = metadata_stream_->GetOFile(metadata_size);
+    Common::o_file* const metadata_file = metadata_stream_->GetOFile(metadata_start_);
     Common::o_file* const data_file = data_stream_->GetOFile(data_start_);
     if (!metadata_file || !data_file) throw Error(Messages::InvalidApiUsage);
+    uint64_t metadata_size = metadata_start_;
     if (reuse_metadata)
         metadata_size = PrepareMetadataToActualSize(*metadata_file, metadata_size, input);
+    // Where a data file was cut, earlier backups still point behind its end.
+    InputStreamManager* const old_data = input.GetInputDataStreamManager();
+    if (const uint64_t end = old_data ? old_data->GetListedEnd() : 0; end > data_start_) {
+        Common::TraceErrorAtLevel3(Error(Messages::PartlyRecovered, data_start_, end));
+        Common::ThrowIfError(data_stream_->ContinueAt(data_start_ = end));
+    }
 
     const uint16_t version = options_->GetArchiveVersion();
     metadata_ = std::make_unique<OutputStreamManager>(*metadata_file, metadata_size,
@@ -158,7 +164,7 @@ void OutputArchive::ReleaseItem(OutputItem& item) noexcept {
     try {
         item.Close();
         MarkItemAsFree(item);
-        CheckIntermediateFlush();  // before much is waiting: all closed children go into one unit
+        CheckIntermediateFlush(&item);  // before much waits: all closed children go into one unit
     } catch (...) {
         const Error error = Common::ConvertAnyExceptionToError();
         Common::TraceCommonError(4, error);
@@ -201,8 +207,10 @@ uint64_t OutputArchive::GetEstimatedSize() const {
     return closed_size_ + deduplication_->GetSerializedSize() + data_->GetUnitInfoSize();
 }
 
-void OutputArchive::CheckIntermediateFlush() {
+void OutputArchive::CheckIntermediateFlush(const OutputItem* closed) {
     if (OutputItem* const item = std::exchange(current_item_, nullptr)) item->FlushNonresident();
+    // Nothing would tell a closed backup that is never saved from others.
+    if (closed && closed->GetParentId() == ITEM_ID_ROOT) return;
     if (data_->GetUnitCount() >= options_->GetFlushUnitCount() ||
         GetEstimatedSize() >= kMostPendingSize)
         IntermediateFlush();
@@ -265,7 +273,7 @@ void OutputArchive::StartMetadata() {
         metadata_manager_->DoInvalidateItems(input_.GetLastCompleteItemId() + 1);
 }
 
-void OutputArchive::Finish() {
+void OutputArchive::Finish() try {
     Common::ThrowIfError(close_error_);
     if (GetUsedItem(ITEM_ID_ROOT)) throw Error(Messages::InvalidApiUsage);
     if (!items_.empty()) {
@@ -284,6 +292,12 @@ void OutputArchive::Finish() {
     const std::unique_ptr<BlockSparser> sparser = TrySparse();
     EndSession(sparser.get());
     if (sparser) Common::TraceExceptionOf([&] { sparser->SparseBlocks(); });
+} catch (...) {
+    // What a flush has failed to save may be there all the same, and show the backup.
+    if (metadata_->GetError() || data_->GetError())
+        Common::TraceExceptionOf(
+            [this] { Common::ThrowIfError(metadata_stream_->ContinueAt(metadata_start_)); });
+    throw;
 }
 
 std::unique_ptr<BlockSparser> OutputArchive::TrySparse() try {

@@ -64,7 +64,7 @@ public:
 
     // Only one item writes non-resident data at a time; the one before is flushed.
     void SetCurrentNonresidentItem(OutputItem& item);
-    void CheckIntermediateFlush();
+    void CheckIntermediateFlush(const OutputItem* closed = nullptr);
 
     // An open item that is memorized can be found again by the place of its record, once that is
     // written. Until then, and for others, the position is invalid.
@@ -77,7 +77,8 @@ public:
     // Writes what comes before the first item, unless that was done. A session that never ended
     // gets its end first.
     void StartMetadata();
-    // The session counts once this has returned. Throws InvalidApiUsage while an item is open.
+    // The session counts once this has returned. Throws InvalidApiUsage while an item is open. When
+    // a file fails, the metadata is cut back to where the session began.
     void Finish();
     // Instead of all that: writes the whole tree of the input with new ids, as the only session of
     // a new metadata file. The data stays where it is.
@@ -106,7 +107,7 @@ private:
     std::unique_ptr<OutputStreamManager> metadata_, data_;
     std::unique_ptr<MetadataManager> metadata_manager_;  // while there is a session
 
-    uint64_t data_start_ = 0;  // of what this session adds
+    uint64_t metadata_start_ = 0, data_start_ = 0;  // of what this session adds
     uint64_t last_item_id_;
     PendingItems items_;
     uint64_t closed_size_ = 0;            // about that of the records that can be written

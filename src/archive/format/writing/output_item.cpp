@@ -20,6 +20,17 @@ bool ShowsChildren(std::shared_ptr<InputItem> item) {
     return item != nullptr;
 }
 
+// Better an error now than when the new item is read.
+void CheckData(InputArchive& input, const std::deque<NonresidentAttribute>& attributes) {
+    InputStreamManager* const data = input.GetInputDataStreamManager();
+    for (const NonresidentAttribute& attribute : attributes)
+        for (const NonresidentPart& part : attribute.parts) {
+            const uint64_t start = part.begin->GetUnitOffset();
+            if (data && !data->HasUnits(start, part.end->GetUnitOffset()))
+                throw Common::Error(Messages::DataReadError).With("UnitOffset", start);
+        }
+}
+
 }  // namespace
 
 std::shared_ptr<InputItem> OpenLinkTarget(OutputArchive& archive, uint64_t id) {
@@ -95,6 +106,7 @@ void OutputItemCommon::DeriveNonresidentAttributes(uint64_t source_id) {
     } else if (const auto source = archive_.GetUsedInputArchive().FindOpenItem(source_id);
                source && !source->IsItemPartiallyBroken() &&
                archive_.GetKeptItems().Contains(source_id)) {
+        CheckData(archive_.GetUsedInputArchive(), source->GetNonresidentAttributes());
         nonresident_.Derive(source->GetNonresidentAttributes());
     } else {
         Refuse();
@@ -114,7 +126,7 @@ void OutputItemCommon::AppendAttribute(uint32_t id, uint32_t type) {
 
 void OutputItemCommon::Close() {
     if (std::exchange(closed_, true) && !nonresident_.IsOpen()) return;
-    archive_.CheckIntermediateFlush();
+    archive_.CheckIntermediateFlush(this);
 }
 
 }  // namespace ArchiveApi

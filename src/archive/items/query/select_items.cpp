@@ -159,7 +159,10 @@ private:
     }
 
     std::unique_ptr<ItemReaderEnumerator> ListChildren() const {
-        auto children = item_->GetChildren();
+        // Old backups may have items without a name, which no path leads to.
+        auto children = MakeFilteringEnumerator(item_->GetChildren(), [](const auto& child) {
+            return !child->GetUid().FullPath.empty();
+        });
         const auto* const order =
             query_.Sort ? std::get_if<ByPathSortRule>(&*query_.Sort) : nullptr;
         if (order || query_.Where.TraversalFilter)  // may read a whole folder at once

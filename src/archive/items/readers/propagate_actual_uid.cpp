@@ -7,11 +7,11 @@ namespace VizOdiziv {
 
 std::optional<ItemUid> PropagateActualUid(const ItemReader& item,
                                           const std::optional<ItemUid>& parent) {
-    auto uid = ReadActualUid(item);
+    const auto uid = ReadActualUid(item);
     if (uid || !parent) return uid;
-    uid = parent;
-    uid->FullPath = PathBuilder(parent->FullPath).GetChildPath(item.GetUid().FullPath);
-    return uid;
+    const ItemUid own = item.GetUid();
+    return ItemUid{PathBuilder(parent->FullPath).GetChildPath(own.FullPath), own.ItemType,
+                   parent->BackupTime};
 }
 
 }  // namespace VizOdiziv

@@ -57,9 +57,11 @@ public:
     std::shared_ptr<ItemWriter> OpenRoot(const PropertyTree& options,
                                          const std::shared_ptr<LinkResolver>& resolver) override {
         ArchiveAccessor& accessor = GetAccessor();
-        const bool expands = FindTreeProperty<bool>(options, "ExpandReferences").value_or(false);
-        auto root = CreateArchive2RootItemWriter(accessor.GetArchive(true), resolver, expands,
-                                                 accessor.GetMutex());
+        const auto archive = accessor.GetArchive(true);
+        // Where data is lost, each file below a folder is looked at.
+        const bool expands = FindTreeProperty<bool>(options, "ExpandReferences").value_or(false) ||
+                             archive->HasLostData();
+        auto root = CreateArchive2RootItemWriter(archive, resolver, expands, accessor.GetMutex());
         has_written_ = true;
         return root;
     }
@@ -124,6 +126,7 @@ ItemStorage OpenArchive2Storage(const Common::String& archive_name,
     if (!IsReadMode(mode)) storage.Writer = std::make_shared<Archive2ItemStorageWriter>(accessor);
     storage.Properties.PostponeClosingWhileBlobsOpen = true;
     storage.Properties.TracksDirtyState = true;
+    storage.Properties.SharesBlobs = true;
     return storage;
 }
 

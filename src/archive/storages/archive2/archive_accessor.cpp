@@ -7,10 +7,12 @@
 #include "archive/format/units/unit.h"
 #include "archive/items/messages.h"
 #include "archive/places/messages.h"
+#include "archive/places/meta/volumes_info.h"
 #include "archive/places/password_errors.h"
 #include "archive/places/raw_stream_place.h"
 #include "archive/places/stream_names.h"
 #include "archive/storages/archive2/messages.h"
+#include "archive/storages/messages.h"
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "core/file/checked_operations.h"
@@ -65,7 +67,7 @@ ArchiveAccessor::ArchiveAccessor(const String& archive_name, std::shared_ptr<Arc
                                  uint32_t mode, Crypto::EncryptionParameters encryption)
     : data_name_(archive_name + kOldArchiveExtension),
       metadata_name_(data_name_ + u".meta"),
-      consolidated_name_(u"~" + metadata_name_),
+      consolidated_name_(data_name_ + u"~.meta"),
       place_(std::move(place)),
       mode_(mode),
       encryption_(std::move(encryption)) {}
@@ -147,6 +149,9 @@ std::shared_ptr<ArchiveApi::Archive> ArchiveAccessor::GetArchive(bool creates) {
     else
         archive = std::make_shared<ArchiveApi::AppendArchiveImpl>(metadata, data, 0);
     archive->GetArchiveOptions().SetSchemaVersion(kSchemaVersion);
+    if (archive->IsDamaged())
+        Common::TraceErrorAtLevel3(
+            Error(Messages::LastChainCorrupted).AddReason(Error(Messages::MetadataReadError)));
     return archive_ = std::move(archive);
 }
 
@@ -188,7 +193,13 @@ void ArchiveAccessor::ReplaceMetadata(uint32_t operation_value) {
     const auto remove = [this] {
         if (place_->DoesExist(consolidated_name_)) place_->Delete(consolidated_name_);
     };
+    // A rename takes the first volume only. The file itself tells, its copy on this machine not.
+    const auto check_volumes = [this](const String& name) {
+        if (GetVolumesCount(*place_->OpenForRead(name, kDataFlags)) > 1)
+            throw Error(Messages::OperationNotSupported);
+    };
     remove();
+    check_volumes(metadata_name_);
     try {
         {
             const auto metadata = OpenMetadata();
@@ -202,6 +213,7 @@ void ArchiveAccessor::ReplaceMetadata(uint32_t operation_value) {
             // Damage that did no harm so far could make all backups unreadable.
             CheckSchema(*consolidated);
         }  // which closes the streams
+        check_volumes(consolidated_name_);
         place_->Rename(consolidated_name_, metadata_name_);
     } catch (...) {
         Common::TraceExceptionOf(remove);

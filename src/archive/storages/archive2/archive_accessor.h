@@ -17,7 +17,7 @@ using ArchiveMutex = std::shared_ptr<std::recursive_mutex>;
 //
 //     site.qxf          data
 //     site.qxf.meta     metadata
-//     ~site.qxf.meta    what a deletion that broke off may leave
+//     site.qxf~.meta    what a deletion that broke off may leave
 //
 // All calls but DeleteArchiveStreams hold the mutex.
 class ArchiveAccessor {

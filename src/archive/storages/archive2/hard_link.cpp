@@ -6,12 +6,14 @@
 //                ExpandReferences it has children of its own instead, made in the same way
 //
 // Items of other storages, and those that are being written, get an item that only has their path.
+#include "archive/format/messages.h"
 #include "archive/items/messages.h"
 #include "archive/items/readers/item_reference.h"
 #include "archive/items/readers/propagate_actual_uid.h"
 #include "archive/storages/archive2/item_properties.h"
 #include "archive/storages/archive2/item_reader.h"
 #include "archive/storages/archive2/item_writer.h"
+#include "archive/storages/messages.h"
 #include "core/common/tracing.h"
 #include "io/paths/path_builder.h"
 
@@ -62,7 +64,12 @@ void Archive2ItemWriter::AddHardLink(const std::shared_ptr<ItemReader>& target, 
         is_version ? item_->CreateLinkedSubitem(
                          (last_version ? TryGetArchive2Item(last_version) : target_item)->GetId())
                    : item_->CreateSubitem());
-    item->DeriveNonresidentAttributes(*target_item);
+    try {
+        item->DeriveNonresidentAttributes(*target_item);
+    } catch (const Common::Error& error) {
+        if (!error.FindByCode(Messages::DataReadError.code)) throw;
+        throw Common::Error(Messages::FullBackupRequired).AddReason(error);
+    }
     WriteItemRecord(*item, {{name.FullPath, name.ItemType, backup_time_}, rank});
     Archive2ItemWriter writer(archive_, item, rank, backup_time_);
     writer.CopyProperties(*target_item);

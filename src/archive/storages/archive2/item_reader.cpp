@@ -4,6 +4,7 @@
 #include <deque>
 
 #include "archive/items/messages.h"
+#include "archive/items/open_parameters.h"
 #include "archive/storages/archive2/archive2_items.h"
 #include "archive/storages/archive2/attribute.h"
 #include "archive/storages/archive2/attribute_file.h"
@@ -338,9 +339,9 @@ uint32_t ReadBackups(const ArchivePointer& archive) {
         if (!backup.Item) continue;
         ReadPropertyNameEncodings(*backup.Item, *archive->Links->GetPropertyNameEncoder(),
                                   archive_version);
-        if (!IsItemDirty(
-                Archive2ItemReader(archive, backup.Item, backup.Record.Uid, backup.Record.Rank)))
-            break;
+        const Archive2ItemReader reader(archive, backup.Item, backup.Record.Uid,
+                                        backup.Record.Rank);
+        if (IsSessionVisible(reader, FAILED_WITHOUT_INFO) == true) break;
     }
     constexpr uint32_t kFirstVersion = 2;  // which backups did not store yet
     return archive_version.value_or(kFirstVersion);

@@ -136,7 +136,7 @@ private:
             CreateSessionItemReaderCommonWrapper(
                 CreateRootItemReader(storage_->Bunches, storage_->LastChain, bunch, root.Item,
                                      resolver_),
-                bunch, *storage_->Place),
+                bunch, *storage_->Place, kSessionIdProperty),
             storage_->Bunches, bunch, root.Data);
     }
 

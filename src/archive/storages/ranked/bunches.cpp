@@ -100,6 +100,11 @@ void Write(const auto& write) {
     }
 }
 
+// The rank of a bunch's first database.
+uint32_t GetFirstRank(ArchivePlace& place) {
+    return place.FindStorageProperty(kSqliteRankedMetaProperty) ? kFirstDataRank : 0;
+}
+
 void DeleteStreamIfExists(ArchivePlace& place, const String& name) {
     if (place.DoesExist(name)) place.Delete(name);
 }
@@ -183,16 +188,20 @@ std::vector<SessionRecord> ReadSessions(const Database& main_database) {
     return sessions;
 }
 
-bool BunchFileExists(ArchivePlace& place, uint64_t bunch) {
-    return place.DoesExist(GetRankMetaStreamName(bunch, 0));
+String GetBunchFileName(ArchivePlace& place, uint64_t bunch) {
+    return GetRankMetaStreamName(bunch, GetFirstRank(place));
 }
 
-// The database of rank 0 goes first: without it a bunch counts as deleted, and the next writer
-// deletes what is left of it.
+bool BunchFileExists(ArchivePlace& place, uint64_t bunch) {
+    return place.DoesExist(GetBunchFileName(place, bunch));
+}
+
+// The first database goes first: without it a bunch counts as deleted, and the next writer deletes
+// what is left of it.
 void DeleteBunches(ArchivePlace& place, const Database& main_database,
                    const std::vector<uint64_t>& bunches) {
     for (const uint64_t bunch : bunches) {
-        for (uint32_t rank = 0; rank <= kLastDataRank; ++rank)
+        for (uint32_t rank = GetFirstRank(place); rank <= kLastDataRank; ++rank)
             DeleteStreamIfExists(place, GetRankMetaStreamName(bunch, rank));
         for (const uint32_t rank : GetBlobRanks(main_database, bunch))
             DeleteStreamIfExists(place, GetBunchStreamName(bunch, GetRankBlobStreamName(rank)));

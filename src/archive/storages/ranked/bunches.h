@@ -34,7 +34,12 @@ struct SessionRecord {
 // that no bunch holds are left out.
 std::vector<SessionRecord> ReadSessions(const Data::Database& main_database);
 
-// Whether the bunch's database of rank 0 is in the place.
+// In the first layout the place names the single main database by this property, and the databases
+// of a bunch begin with rank 1.
+constexpr char16_t kSqliteRankedMetaProperty[] = u"SqliteRanked.meta";
+
+// The first database of the bunch, without which that counts as deleted.
+Common::String GetBunchFileName(ArchivePlace& place, uint64_t bunch);
 bool BunchFileExists(ArchivePlace& place, uint64_t bunch);
 
 // Deletes the streams of the bunches, those that are there, and then all that the main database has

@@ -23,7 +23,8 @@ public:
     explicit FileMirroringEngine(std::shared_ptr<ArchivePlace> place);
 
     // The path of the copy. There is no file yet where the place has no such stream; a copy that
-    // waits to be stored stays as it is.
+    // waits to be stored stays as it is. Nothing is checked: stored again, a damaged stream would
+    // count as sound.
     Common::String Load(const Common::String& stream_name);
 
     // The database is closed: it is to be stored, under that name.

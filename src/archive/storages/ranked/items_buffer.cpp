@@ -36,13 +36,7 @@ void ItemsBuffer::Post(std::shared_ptr<ItemHeader> item) {
     std::unique_lock lock(mutex_);
     pending_.push_back(std::move(item));
     if (pending_.size() < limit_) return;
-    if (!thread_)
-        thread_ = CreateArchiveThread(
-            [](void* buffer) -> uint32_t {
-                static_cast<ItemsBuffer*>(buffer)->Run();
-                return 0;
-            },
-            this);
+    if (!thread_) thread_ = CreateArchiveThread([this] { Run(); });
     changed_.notify_all();
     changed_.wait(lock, [this] { return pending_.size() < limit_; });
     Common::ThrowIfError(ProcessSqliteRankedStorageError(error_));

@@ -46,8 +46,10 @@ Data::Database RankedDatabaseProvider::GetDatabase(uint32_t rank) {
 
 std::shared_ptr<Data::Connection> RankedDatabaseProvider::GetConnection() {
     std::call_once(is_opened_, [this] {
-        const Data::Database empty = engine_ ? Data::OpenReadWriteDatabase(u":memory:")
-                                             : Data::OpenReadOnlyDatabase(u":memory:", vfs_);
+        const auto& check_cancel = main_database_.GetConnection()->GetCancelCheck();
+        const Data::Database empty =
+            engine_ ? Data::OpenReadWriteDatabase(u":memory:", nullptr, check_cancel)
+                    : Data::OpenReadOnlyDatabase(u":memory:", vfs_, check_cancel);
         connection_ = empty.GetConnection();
     });
     return connection_;

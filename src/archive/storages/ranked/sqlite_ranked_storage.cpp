@@ -5,26 +5,46 @@
 #include "archive/storages/ranked/sqlite_ranked_storage_writer.h"
 #include "archive/storages/ranked/vfs_over_place.h"
 #include "core/common/tracing.h"
+#include "core/file/messages.h"
 
 namespace VizOdiziv {
 namespace {
 
 using Common::String;
+using Data::Database;
 
 std::optional<String> FindMainDatabaseName(ArchivePlace& place, uint8_t version) {
-    if (version == 1) return place.FindStorageProperty(kSqliteRankedMetaProperty);
+    if (version == 1) {
+        auto name = place.FindStorageProperty(kSqliteRankedMetaProperty);
+        return name && place.DoesExist(*name) ? std::move(name) : std::nullopt;
+    }
     const auto bunch = FindLastBunch(place, MODE_READ).Last;
     if (!bunch) return {};
     return GetRankMetaStreamName(*bunch, 0);
 }
 
+// Where the newest chain is deleted before its database is open, it is that of the next one.
+std::optional<Database> OpenMainDatabase(const std::shared_ptr<ArchivePlace>& place,
+                                         uint8_t version,
+                                         const std::shared_ptr<Data::Sqlite::Vfs>& vfs) {
+    for (std::optional<String> deleted;;) {
+        const auto name = FindMainDatabaseName(*place, version);
+        if (!name) return {};
+        try {
+            return Data::OpenReadOnlyDatabase(*name, vfs, MakeCancelCheck(place));
+        } catch (const Common::Error& error) {
+            if (name == deleted || !error.FindByCode(Messages::FileNotFound.code)) throw;
+            deleted = name;
+        }
+    }
+}
+
 std::shared_ptr<ItemStorageReader> OpenReader(const std::shared_ptr<ArchivePlace>& place,
                                               const ArchiveOpenParameters& parameters,
                                               uint8_t version) {
-    const auto name = FindMainDatabaseName(*place, version);
-    if (!name || !place->DoesExist(*name)) return nullptr;
     auto vfs = CreateVfsOverPlace(place);
-    const Data::Database main_database = Data::OpenReadOnlyDatabase(*name, vfs);
+    const auto main_database = OpenMainDatabase(place, version, vfs);
+    if (!main_database) return nullptr;
 
     // The main database is never encrypted, nor are the blobs: their bytes come as they are kept.
     if (place->FindStorageProperty(kSqliteRankedEncryptionProperty)) {
@@ -33,7 +53,7 @@ std::shared_ptr<ItemStorageReader> OpenReader(const std::shared_ptr<ArchivePlace
             CreateDecryptingArchivePlace(place, options ? options->Password : String()));
     }
     return CreateSqliteRankedStorageReader(
-        place, main_database, std::make_shared<BunchProvider>(place, vfs, main_database), version);
+        place, *main_database, std::make_shared<BunchProvider>(place, vfs, *main_database));
 }
 
 }  // namespace

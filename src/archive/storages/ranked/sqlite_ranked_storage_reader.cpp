@@ -4,6 +4,7 @@
 
 #include "archive/items/property_name_encoder.h"
 #include "archive/places/messages.h"
+#include "archive/places/password_errors.h"
 #include "archive/storages/ranked/db/command.h"
 #include "archive/storages/ranked/db/list_limit.h"
 #include "archive/storages/ranked/db/sqlite_error.h"
@@ -17,13 +18,8 @@ namespace VizOdiziv {
 namespace {
 
 using Common::Error;
+using Common::String;
 using Data::Database;
-
-std::set<uint64_t> ReadBunchList(ArchivePlace& place, const Database& main_database,
-                                 uint8_t storage_version) {
-    return storage_version == 1 ? ReadBunchNumbers(main_database)
-                                : ReadChainList(place, kSqliteRankedChainsProperty);
-}
 
 DeletionPlan MakeChains(const std::vector<SessionRecord>& sessions) {
     DeletionPlan chains;
@@ -48,17 +44,14 @@ bool IsDamage(const Error& error) {
 class SqliteRankedStorageReader final : public ItemStorageReader {
 public:
     SqliteRankedStorageReader(std::shared_ptr<ArchivePlace> place, const Database& main_database,
-                              std::shared_ptr<BunchProvider> bunches, uint8_t storage_version)
+                              std::shared_ptr<BunchProvider> bunches)
         : place_(std::move(place)),
           main_database_(main_database),
           bunches_(std::move(bunches)),
           archive_version_(ReadArchiveVersion(main_database)),
-          // Bunches of layout 1 have no databases of rank 0.
           registry_(std::make_shared<ActualChainRegistry>(
-              place_, ReadBunchList(*place_, main_database, storage_version),
-              [rank = storage_version == 1 ? 1 : 0](uint64_t bunch) {
-                  return GetRankMetaStreamName(bunch, rank);
-              })) {}
+              place_, ReadBunchList(*place_, main_database),
+              [place = place_](uint64_t bunch) { return GetBunchFileName(*place, bunch); })) {}
 
     std::shared_ptr<ItemReader> OpenRoot(const std::shared_ptr<LinkResolver>& resolver) override {
         FillPropertyNameEncoding(main_database_, *resolver->GetPropertyNameEncoder());
@@ -102,6 +95,12 @@ DeletionPlan SqliteRankedStorageReader::KeepFullyCoveredChains(const DeletionPla
         }
         for (const int64_t time : times) covered_by_time.emplace(time, chain);
     }
+    std::map<uint64_t, bool> known_locks;  // each costs the derivation of a key
+    const auto is_locked = [&](uint64_t chain) {
+        const auto [known, is_new] = known_locks.try_emplace(chain);
+        if (is_new) known->second = CanOpenBunch(chain, *place_, *bunches_) == false;
+        return known->second;
+    };
     while (!staying.empty() && !covered.empty()) {
         const uint64_t chain = staying.back();
         staying.pop_back();
@@ -112,6 +111,14 @@ DeletionPlan SqliteRankedStorageReader::KeepFullyCoveredChains(const DeletionPla
                 if (covered.erase(entry->second)) staying.push_back(entry->second);
             covered_by_time.erase(first, last);
         }
+        // Nobody reads with two passwords, so references lead to chains with the same one. Of two
+        // chains that don't open nobody can tell whether they have the same.
+        if (!is_locked(chain)) continue;
+        std::erase_if(covered, [&](const auto& entry) {
+            const bool stays = entry.first < chain && is_locked(entry.first);
+            if (stays) staying.push_back(entry.first);
+            return stays;
+        });
     }
     return covered;
 }
@@ -124,8 +131,15 @@ uint8_t ReadSqliteRankedVersion(ArchivePlace& place) {
 }
 
 LastChains FindLastBunch(ArchivePlace& place, uint32_t mode) {
-    return FindLastChain(place, kSqliteRankedVersion.Storage, mode,
-                         [](uint64_t bunch) { return GetRankMetaStreamName(bunch, 0); });
+    return FindLastChain(
+        place, kSqliteRankedVersion.Storage, mode,
+        [](uint64_t bunch) { return GetRankMetaStreamName(bunch, 0); },
+        [](uint64_t bunch) {
+            std::vector<String> others;
+            for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank)
+                others.push_back(GetRankMetaStreamName(bunch, rank));
+            return others;
+        });
 }
 
 std::optional<uint32_t> ReadArchiveVersion(const Database& main_database) {
@@ -152,6 +166,31 @@ void FillPropertyNameEncoding(const Database& main_database, PropertyNameEncoder
     for (const auto& [id, name] : names) encoder.Register(name, Common::CheckedCast<uint16_t>(id));
 }
 
+std::set<uint64_t> ReadBunchList(ArchivePlace& place, const Database& main_database) {
+    if (!place.FindStorageProperty(kSqliteRankedMetaProperty))
+        return ReadChainList(place, kSqliteRankedChainsProperty);
+    std::set<uint64_t> bunches = ReadBunchNumbers(main_database);
+    // A place without metadata is what an application left in a backup. Nobody deletes from that,
+    // so a database that is missing there is damage, and who reads it hears so.
+    if (place.GetBackupsAccessor())
+        std::erase_if(bunches, [&](uint64_t bunch) { return !BunchFileExists(place, bunch); });
+    return bunches;
+}
+
+std::optional<bool> CanOpenBunch(uint64_t bunch, ArchivePlace& place, BunchProvider& bunches) {
+    if (!place.FindStorageProperty(kSqliteRankedEncryptionProperty)) return true;
+    const auto databases = bunches.GetBunch(bunch).Databases;
+    for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank) {
+        try {
+            databases->GetDatabase(rank);
+            return true;
+        } catch (const Error& error) {
+            if (IsIncorrectPasswordError(error)) return false;
+        }
+    }
+    return {};
+}
+
 // A damaged database has no references, or it would keep other bunches for ever.
 BackupTimes ReadReferences(uint64_t bunch, const std::vector<SessionRecord>& sessions,
                            const Database& main_database, BunchProvider& bunches) {
@@ -172,6 +211,7 @@ BackupTimes ReadReferences(uint64_t bunch, const std::vector<SessionRecord>& ses
         try {
             add(databases->GetDatabase(rank), "SELECT DISTINCT backupTime FROM {0}.childrenRefs");
         } catch (const Error& error) {
+            if (IsIncorrectPasswordError(error)) break;  // the others have the same one
             if (!IsDamage(error)) throw;
             Common::TraceErrorAtLevel3(error);
         }
@@ -181,9 +221,9 @@ BackupTimes ReadReferences(uint64_t bunch, const std::vector<SessionRecord>& ses
 
 std::shared_ptr<ItemStorageReader> CreateSqliteRankedStorageReader(
     std::shared_ptr<ArchivePlace> place, const Database& main_database,
-    std::shared_ptr<BunchProvider> bunches, uint8_t storage_version) {
+    std::shared_ptr<BunchProvider> bunches) {
     return std::make_shared<SqliteRankedStorageReader>(std::move(place), main_database,
-                                                       std::move(bunches), storage_version);
+                                                       std::move(bunches));
 }
 
 }  // namespace VizOdiziv

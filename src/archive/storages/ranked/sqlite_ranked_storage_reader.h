@@ -13,7 +13,6 @@ namespace VizOdiziv {
 // The place keeps these for the whole storage.
 constexpr char16_t kSqliteRankedChainsProperty[] = u"SqliteRanked.chains";
 constexpr char16_t kSqliteRankedEncryptionProperty[] = u"SqliteRanked.encryption";
-constexpr char16_t kSqliteRankedMetaProperty[] = u"SqliteRanked.meta";  // only in layout 1
 
 // Today every bunch has a database of rank 0, and that of the newest one is the main database. In
 // layout 1 there is a single one, whose name is a property.
@@ -31,14 +30,20 @@ std::optional<uint32_t> ReadArchiveVersion(const Data::Database& main_database);
 // Tells the encoder which numbers the stored names have.
 void FillPropertyNameEncoding(const Data::Database& main_database, PropertyNameEncoder& encoder);
 
-// The times of the backups to which those of a bunch refer.
+// The bunches that the storage lists. In layout 1 that is a table which no deletion changes, so
+// these are the ones that are there.
+std::set<uint64_t> ReadBunchList(ArchivePlace& place, const Data::Database& main_database);
+
+// Whether the password opens the bunch, if that can be told: nothing for a damaged one.
+std::optional<bool> CanOpenBunch(uint64_t bunch, ArchivePlace& place, BunchProvider& bunches);
+
+// The times of the backups to which those of a bunch refer, as far as they can be read.
 BackupTimes ReadReferences(uint64_t bunch, const std::vector<SessionRecord>& sessions,
                            const Data::Database& main_database, BunchProvider& bunches);
 
-// The bunches may be written meanwhile. `storage_version` is that of the layout in which the
-// storage lies now.
+// The bunches may be written meanwhile.
 std::shared_ptr<ItemStorageReader> CreateSqliteRankedStorageReader(
     std::shared_ptr<ArchivePlace> place, const Data::Database& main_database,
-    std::shared_ptr<BunchProvider> bunches, uint8_t storage_version);
+    std::shared_ptr<BunchProvider> bunches);
 
 }  // namespace VizOdiziv

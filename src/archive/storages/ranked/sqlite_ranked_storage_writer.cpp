@@ -15,12 +15,13 @@
 #include "archive/storages/messages.h"
 #include "archive/storages/ranked/bunches.h"
 #include "archive/storages/ranked/db/command.h"
-#include "archive/storages/ranked/messages.h"
 #include "archive/storages/ranked/root_writer.h"
 #include "archive/storages/ranked/schema.h"
 #include "archive/storages/ranked/sqlite_ranked_storage_reader.h"
 #include "archive/storages/ranked/storage_error.h"
 #include "archive/storages/ranked/vfs_over_place.h"
+#include "backup/messages.h"
+#include "core/common/messages.h"
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
 
@@ -37,14 +38,19 @@ std::set<uint64_t> ReadListedBunches(ArchivePlace& place) {
     return bunches;
 }
 
-// Of a file that somebody else deleted the place knows nothing until it opens it.
-bool IsStreamThere(ArchivePlace& place, const String& name) try {
-    if (!place.DoesExist(name)) return false;
-    place.GetSize(name);
-    return true;
+// 0 for one that is lost or was cut. Of a file that somebody else deleted the place knows nothing
+// until it opens it.
+uint64_t GetStreamSize(ArchivePlace& place, const String& name) try {
+    if (!place.DoesExist(name)) return 0;
+    const auto stream = place.OpenForRead(name, STREAM_OLD_FORMAT);
+    const uint64_t size = stream->GetSize();
+    Common::EnsureFileObjectValid(*stream);
+    return size;
 } catch (const Error& error) {
-    if (!error.FindByCode(Messages::FileNotFound.code)) throw;
-    return false;
+    if (!error.FindByCode(Messages::FileNotFound.code) &&
+        !error.FindByCode(Messages::FileCorrupted.code))
+        throw;
+    return 0;
 }
 
 // What fills the volume of the local copies is told as that.
@@ -64,10 +70,9 @@ void CarryOverLayout1(const std::shared_ptr<ArchivePlace>& place, const String& 
     std::set<uint64_t> bunches;
     if (place->DoesExist(database_name)) {
         FileMirroringEngine engine(place);
-        bunches = ReadBunchNumbers(Data::OpenReadOnlyDatabase(engine.Load(database_name), nullptr));
-        std::erase_if(bunches, [&](uint64_t bunch) {
-            return !place->DoesExist(GetRankMetaStreamName(bunch, kFirstDataRank));
-        });
+        bunches =
+            ReadBunchList(*place, Data::OpenReadOnlyDatabase(engine.Load(database_name), nullptr,
+                                                             MakeCancelCheck(place)));
         for (const uint64_t bunch : bunches) {
             engine.Load(database_name);
             engine.MarkForUpload(database_name, GetRankMetaStreamName(bunch, 0));
@@ -77,6 +82,19 @@ void CarryOverLayout1(const std::shared_ptr<ArchivePlace>& place, const String& 
     WriteChainList(*place, kSqliteRankedChainsProperty, bunches);
     kSqliteRankedVersion.Write(*place);
     place->RemoveStorageProperty(kSqliteRankedMetaProperty);
+}
+
+// The name of the main database, if the storage stays in layout 1. Who only deletes backups leaves
+// it there: the disk may be full.
+std::optional<String> PrepareLayout1(const std::shared_ptr<ArchivePlace>& place, uint32_t mode) {
+    if (ReadSqliteRankedVersion(*place) != 1) return {};
+    const auto name = place->FindStorageProperty(kSqliteRankedMetaProperty);
+    if (!name) throw Error(Messages::OptionalIsNull);
+    // Its copies would get checksums of their own.
+    if (place->DoesExist(*name)) Common::ThrowIfError(place->CheckDataIntegrity(*name));
+    if (!IsAppendMode(mode)) return name;
+    CarryOverLayout1(place, *name);
+    return {};
 }
 
 // The place of the databases 1 to 3, which are encrypted in a protected storage: all or none.
@@ -106,27 +124,27 @@ struct MainDatabaseCopy {
 };
 
 // A deletion stores no database. Nor has it room for a copy where it is to make some.
-std::optional<Database> TryCopyToMemory(ArchivePlace& place, const String& stream_name) {
+std::optional<Database> TryCopyToMemory(ArchivePlace& place, const String& stream_name,
+                                        const Data::CancelCheck& check_cancel) {
     constexpr uint64_t kMaxSize = 64 << 20;
-    if (!place.DoesExist(stream_name)) return Data::OpenCopyInMemory({});
+    if (!place.DoesExist(stream_name)) return Data::OpenCopyInMemory({}, check_cancel);
     const auto stream = place.OpenForRead(stream_name, STREAM_OLD_FORMAT);
     const uint64_t size = stream->GetSize();
     Common::EnsureFileObjectValid(*stream);
     if (size > kMaxSize) return {};
     std::vector<uint8_t> bytes(size);
     Common::CheckedRead(*stream, bytes.data(), size);
-    return Data::OpenCopyInMemory(bytes);
+    return Data::OpenCopyInMemory(bytes, check_cancel);
 }
 
 MainDatabaseCopy CopyMainDatabase(const std::shared_ptr<ArchivePlace>& place, uint32_t mode,
-                                  const LastChains& bunches) {
-    const String name =
-        GetRankMetaStreamName(bunches.Last.value_or(bunches.Highest.value_or(0) + 1), 0);
+                                  const String& name) {
     std::shared_ptr<FileMirroringEngine> engine;
-    auto database = IsAppendMode(mode) ? std::nullopt : TryCopyToMemory(*place, name);
+    const Data::CancelCheck check_cancel = MakeCancelCheck(place);
+    auto database = IsAppendMode(mode) ? std::nullopt : TryCopyToMemory(*place, name, check_cancel);
     if (!database) {
         engine = std::make_shared<FileMirroringEngine>(place);
-        database = Data::OpenReadWriteDatabase(engine->Load(name));
+        database = Data::OpenReadWriteDatabase(engine->Load(name), nullptr, check_cancel);
     }
     CreateBunchesTables(*database);
     CreateMainItemTables(*database);
@@ -189,8 +207,10 @@ public:
     bool Close(bool) override;
 
 private:
-    void CheckStreams(uint64_t bunch);
-    bool HasBlobBytes(uint64_t bunch, uint32_t blob_rank);
+    void CheckPassword();
+    void CheckDatabases(uint64_t bunch);
+    void CheckBlobStreams(uint64_t bunch);
+    bool HasBlobBytesBehind(uint64_t end, uint64_t bunch, uint32_t blob_rank);
     void EmptyStreams(uint64_t bunch);
     void PrepareBunch(uint64_t bunch, const PropertyTree& options,
                       const std::shared_ptr<PropertyNameEncoder>& encoder);
@@ -222,11 +242,15 @@ std::shared_ptr<ItemWriter> SqliteRankedStorageWriter::OpenRoot(
         if (last_bunches_.Last != last_bunches_.Highest && last_bunches_.Highest == bunch)
             throw Error(Messages::FullBackupRequired);
         const bool is_there = BunchFileExists(*place_, bunch);
-        if (is_there) CheckStreams(bunch);
+        if (is_there) CheckDatabases(bunch);
         written_bunch_ = bunch;
         try {
-            if (!is_there) EmptyStreams(bunch);
+            if (!is_there) {
+                CheckPassword();
+                EmptyStreams(bunch);
+            }
             ChangeCopy([&] { PrepareBunch(bunch, options, resolver->GetPropertyNameEncoder()); });
+            if (is_there) CheckBlobStreams(bunch);  // by the local copies
         } catch (...) {
             written_bunch_ = 0;
             throw;
@@ -236,25 +260,45 @@ std::shared_ptr<ItemWriter> SqliteRankedStorageWriter::OpenRoot(
                                         resolver, archive_version_);
 }
 
-// A stream that is lost would be made anew, and the next backup's bytes would come back as those of
-// the earlier ones.
-void SqliteRankedStorageWriter::CheckStreams(uint64_t bunch) {
-    for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank)
-        if (!IsStreamThere(*place_, GetRankMetaStreamName(bunch, rank)))
-            throw Error(Messages::FullBackupRequired);
-    for (const uint32_t rank : GetBlobRanks(main_database_, bunch))
-        if (!IsStreamThere(*place_, GetBunchStreamName(bunch, GetRankBlobStreamName(rank))) &&
-            HasBlobBytes(bunch, rank))
-            throw Error(Messages::FullBackupRequired);
+// Nobody else could open a bunch with a mistyped one. What goes into an old one shows it anyway.
+void SqliteRankedStorageWriter::CheckPassword() {
+    bool is_wrong = false;
+    for (const uint64_t bunch : ReadBunchList(*place_, main_database_) | std::views::reverse) {
+        const auto can_open = CanOpenBunch(bunch, *place_, *bunches_);
+        if (can_open == true) return;
+        is_wrong |= can_open.has_value();
+    }
+    if (is_wrong) throw Error(Messages::WrongPassword);
 }
 
-bool SqliteRankedStorageWriter::HasBlobBytes(uint64_t bunch, uint32_t blob_rank) {
+// A lost database would be made anew, and a damaged one stored as a sound one.
+void SqliteRankedStorageWriter::CheckDatabases(uint64_t bunch) {
+    for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank) {
+        const String name = GetRankMetaStreamName(bunch, rank);
+        if (!place_->DoesExist(name) || FindDamage(*place_, name))
+            throw Error(Messages::FullBackupRequired);
+    }
+}
+
+// Where a stream is lost, or is as short as before an earlier backup, the next one's bytes would
+// come back as those of others.
+void SqliteRankedStorageWriter::CheckBlobStreams(uint64_t bunch) {
+    for (const uint32_t rank : GetBlobRanks(main_database_, bunch)) {
+        const String name = GetBunchStreamName(bunch, GetRankBlobStreamName(rank));
+        if (HasBlobBytesBehind(GetStreamSize(*place_, name), bunch, rank))
+            throw Error(Messages::FullBackupRequired);
+    }
+}
+
+bool SqliteRankedStorageWriter::HasBlobBytesBehind(uint64_t end, uint64_t bunch,
+                                                   uint32_t blob_rank) {
     const auto databases = bunches_->GetBunch(bunch).Databases;
     const auto has_bytes = [&](uint32_t database_rank, uint64_t first_item, uint64_t last_item) {
         return databases->GetDatabase(database_rank)
             .CreateCommand(
-                "SELECT 1 FROM {0}.blobs WHERE rank=? AND size>0 AND itemId BETWEEN ? AND ?")
-            ->ExecuteQuery(blob_rank, first_item, last_item)
+                "SELECT 1 FROM {0}.blobs WHERE rank=? AND size>0 AND position+size>? AND "
+                "itemId BETWEEN ? AND ?")
+            ->ExecuteQuery(blob_rank, end, first_item, last_item)
             .IsValid();
     };
     for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank)
@@ -299,6 +343,7 @@ void SqliteRankedStorageWriter::DeleteBackups(const DeletionPlan& plan,
     std::vector<uint64_t> deleted;
     for (const uint64_t bunch : ReadBunchNumbers(main_database_) | std::views::reverse)
         if (plan.contains(bunch)) deleted.push_back(bunch);
+    if (!deleted.empty()) CheckPassword();
     for (const uint64_t bunch : deleted) bunches_->ReleaseWritableBunch(bunch);
     for (const uint64_t bunch : deleted) deleted_backups_.merge(BackupTimes(plan.at(bunch)));
     DeleteBunches(*place_, main_database_, deleted);
@@ -331,6 +376,8 @@ void SqliteRankedStorageWriter::Save() {
 }
 
 bool SqliteRankedStorageWriter::Close(bool) {
+    // In layout 1 no list has to follow what was deleted.
+    if (place_->FindStorageProperty(kSqliteRankedMetaProperty)) return false;
     ChangeCopy([&] { DeleteBunchRecords(main_database_, FindOrphans()); });
 
     // One that failed its check, perhaps because of the network, is unknown to the main database.
@@ -353,20 +400,23 @@ bool SqliteRankedStorageWriter::Close(bool) {
 ItemStorage OpenSqliteRankedStorageForModifying(const std::shared_ptr<ArchivePlace>& place,
                                                 uint32_t mode,
                                                 const ArchiveOpenParameters& parameters) {
-    if (const auto name = place->FindStorageProperty(kSqliteRankedMetaProperty))
-        CarryOverLayout1(place, *name);
+    auto main_name = PrepareLayout1(place, mode);
     const auto databases_place = OpenDatabasesPlace(place, mode, parameters);
-    const LastChains last_bunches = FindLastBunch(*place, mode);
+    LastChains last_bunches;
+    if (!main_name) {
+        last_bunches = FindLastBunch(*place, mode);
+        const uint64_t new_bunch = last_bunches.Highest.value_or(0) + 1;
+        main_name = GetRankMetaStreamName(last_bunches.Last.value_or(new_bunch), 0);
+    }
     const MainDatabaseCopy main_copy =
-        ChangeCopy([&] { return CopyMainDatabase(place, mode, last_bunches); });
+        ChangeCopy([&] { return CopyMainDatabase(place, mode, *main_name); });
     const auto engine =
         IsAppendMode(mode) ? std::make_shared<FileMirroringEngine>(databases_place) : nullptr;
     const auto bunches = std::make_shared<BunchProvider>(place, CreateVfsOverPlace(databases_place),
                                                          main_copy.Opened, engine);
     ItemStorage storage;
     storage.Name = kSqliteRankedVersion.Storage;
-    storage.Reader = CreateSqliteRankedStorageReader(place, main_copy.Opened, bunches,
-                                                     kSqliteRankedVersion.Current);
+    storage.Reader = CreateSqliteRankedStorageReader(place, main_copy.Opened, bunches);
     storage.Writer = std::make_shared<SqliteRankedStorageWriter>(
         place, mode, std::min(parameters.ArchiveVersion, parameters.AuxiliaryVersion), last_bunches,
         main_copy, bunches, engine);

@@ -124,9 +124,6 @@ public:
     const char* GetName() const override { return record_.zName; }
     Error TakeLastError() override { return std::exchange(last_error, Error()); }
 
-    // A place answers no question once its session is cancelled.
-    void CheckCancel() override { place_->FindStorageProperty(u"SqliteRanked.version"); }
-
 private:
     int Open(const char* name, sqlite3_file* file, int flags, int* out_flags) {
         if (!(flags & SQLITE_OPEN_MAIN_DB)) return SQLITE_CANTOPEN;
@@ -146,6 +143,10 @@ private:
 
 std::shared_ptr<Data::Sqlite::Vfs> CreateVfsOverPlace(std::shared_ptr<ArchivePlace> place) {
     return std::make_shared<VfsOverPlace>(std::move(place));
+}
+
+Data::CancelCheck MakeCancelCheck(std::shared_ptr<ArchivePlace> place) {
+    return [place = std::move(place)] { place->FindStorageProperty(u"SqliteRanked.version"); };
 }
 
 }  // namespace VizOdiziv

@@ -55,7 +55,14 @@ TEST_F(Links, LeadThroughAllVersions) {
     EXPECT_EQ(GetIds(*last->EnumLinkedToItems()), (Ids{4, 2, 1}));
     EXPECT_EQ(last->GetLinkedItem()->GetId(), 4u);
     EXPECT_EQ(last->GetRootLinkedItem()->GetId(), 1u);
-    EXPECT_EQ(archive.FindSubitem(1)->GetLinkedItem(), nullptr);
+    const auto first = archive.FindSubitem(1);
+    for (Item* const item : {&*first, static_cast<Item*>(&archive)}) {
+        EXPECT_EQ(item->GetLinkedItem(), nullptr);
+        EXPECT_EQ(item->GetRootLinkedItem(), nullptr);
+        EXPECT_EQ(GetIds(*item->EnumLinkedToItems()), Ids());
+    }
+    EXPECT_EQ(GetIds(*archive.EnumLinkedFromItems(ITEM_ID_MAX)), Ids());
+    EXPECT_FALSE(archive.EnumAttributes(ATTRIBUTE_RESIDENT)->Next());
 }
 
 // What one thread drops, with all its earlier versions, others are about to open.

@@ -94,6 +94,8 @@ TEST_F(Slices, TellWhatIsKnownOfABackup) {
     slice = slices->Current();
     EXPECT_EQ(slice.data_sizes.total, old_size + slice.data_sizes.own);
     EXPECT_EQ(slice.state, SLICE_UNKNOWN);
+    EXPECT_EQ(slice.stored_state, 4u);
+    EXPECT_FALSE(slice.IsFinished());
     EXPECT_EQ(slice.guid, guid);
     EXPECT_EQ(slice.name, u"");
     ASSERT_TRUE(slice.statistics);
@@ -103,6 +105,10 @@ TEST_F(Slices, TellWhatIsKnownOfABackup) {
     ASSERT_TRUE(slices->Next());
     slice = slices->Current();
     EXPECT_EQ(slice.state, SLICE_PARTIALLY_BROKEN);
+    EXPECT_TRUE(slice.IsFinished());
+    EXPECT_EQ(slice.data_sizes.total, archive.GetNonresidentDataSize());
+    archive.RaiseArchiveVersion(0x204);
+    EXPECT_EQ(archive.GetArchiveVersion(), 0x205u);
     EXPECT_EQ(slice.name, u"");
     EXPECT_FALSE(slice.statistics);
     EXPECT_FALSE(slices->Next());

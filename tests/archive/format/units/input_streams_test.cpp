@@ -25,9 +25,25 @@ std::string MakeText(size_t size, uint32_t seed = 1) {
     return text.substr(0, size);
 }
 
+// Fails to answer behind its end, as copies of remote files do.
+class StrictFile final : public Common::memory_reader<Common::ri_file> {
+public:
+    explicit StrictFile(const std::string& bytes) : bytes_(bytes) {}
+
+    void Read(void* buffer, size_t size, size_t& count) override {
+        if (position_ > bytes_.size()) return SetError(Common::Error(Messages::EndOfFile));
+        memory_reader::Read(buffer, size, count);
+    }
+
+private:
+    std::span<const char> GetBytes() const override { return bytes_; }
+
+    const std::string& bytes_;
+};
+
 struct Reader {
     explicit Reader(const std::string& bytes, bool is_metadata = false, uint64_t limit = 1 << 20)
-        : file(bytes.data(), bytes.size()), manager(file, is_metadata, limit) {
+        : file(bytes), manager(file, is_metadata, limit) {
         manager.SetVersion(kVersion);
     }
 
@@ -37,7 +53,7 @@ struct Reader {
         return data;
     }
 
-    Common::buf_ifile file;
+    StrictFile file;
     InputStreamManager manager;
 };
 
@@ -84,6 +100,9 @@ TEST(InputStreamManager, ReadsUnitsFromAnyPosition) {
                 EXPECT_EQ(manager.GetUnitSize(offset), 0u);
                 EXPECT_FALSE(manager.VerifyUnit(offset, CHECK_BEGINNING));
             }
+            file.bytes.resize(next - 5);
+            EXPECT_FALSE(Reader(file.bytes, is_metadata)
+                             .manager.VerifyUnit(units.rbegin()->first, CHECK_END));
         }
     }
 }

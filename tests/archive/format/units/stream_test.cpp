@@ -144,13 +144,18 @@ TEST_F(ArchiveFile, GivesNothingWithoutItsKey) {
     uint64_t size;
     EXPECT_TRUE(locked->IsEncrypted());
     EXPECT_FALSE(locked->GetIFile());
+    EXPECT_TRUE(locked->IsEndOfFile());
     EXPECT_FALSE(locked->GetOFile(size));
     EXPECT_TRUE(locked->SetRecoveredKey(Crypto::KeyBlob{Crypto::kAesKey, 1, 2}));
     EXPECT_FALSE(locked->GetIFile());
     EXPECT_EQ(locked->CreateEncryption(MakeParameters(u"new")).GetCode(),
               Messages::InvalidApiUsage.code);
     EXPECT_FALSE(Crypto::RecoverObjectKey(*locked, u"secret"));
-    EXPECT_TRUE(locked->GetIFile());
+    ASSERT_TRUE(locked->GetIFile());
+    EXPECT_FALSE(locked->IsEndOfFile());
+    locked->GetIFile()->SeekEnd(0);
+    Common::Read(*locked->GetIFile(), &size, 1);
+    EXPECT_TRUE(locked->IsEndOfFile());
     EXPECT_TRUE(locked->GetOFile(size));
 }
 

@@ -544,7 +544,8 @@ TEST_P(OutputArchiveTest, ConsolidationMakesNothingWholeThatWasCut) {
 
 TEST_P(OutputArchiveTest, FreesNothingOfASessionThatReadsItsOwnItems) {
     Append(folder.Path(), {{"x", "y", {}}});
-    const Nodes slices{{"1", MakeContent(1 << 20, 1), {}}, {"2", MakeContent(1 << 20, 2), {}}};
+    const Nodes slices{{"1", MakeContent(1 << 20, 1), {}},
+                       {"2", MakeContent(1 << 20, 2), {{"3", "", {}}}}};
     {
         const auto options = MakeHastyOptions();
         options->SetOperationValue(kFreeUnusedData);

@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "archive/format/messages.h"
 #include "archive/format/reading/files_input_archive.h"
 #include "archive/format/reading/input_facades.h"
@@ -67,6 +69,7 @@ protected:
         input.reset();
         metadata = Open("metadata");
         data = Open("data");
+        data->SetCompressionLevel(data_compression);
         input.emplace(*metadata->GetIFile(), data->GetIFile(), options);
         output.emplace(metadata, data, *input, options, true);
         input->SetOutputInvalidateItemsSupp(&output->GetInvalidateSupp());
@@ -87,6 +90,7 @@ protected:
     const TemporaryFolder folder;
     const std::shared_ptr<ArchiveOptions> options = std::make_shared<ArchiveOptions>();
     std::shared_ptr<Stream> metadata, data;
+    uint32_t data_compression = 1;
     std::optional<RiFilesInputArchive> input;
     std::optional<OutputArchive> output;
     std::shared_ptr<OutputItem> root;
@@ -142,6 +146,31 @@ TEST_F(OutputItemTest, StoresOnlyTheBlocksThatAVersionChanged) {
     EXPECT_LT(GetDataFileSize(), old_size + 100'000);
     EXPECT_TRUE(Read(*Find(2)) == content);
     EXPECT_EQ(CheckDigests(Find(2), content), content.size());
+}
+
+TEST_F(OutputItemTest, DigestsBeforeDamageStayUsable) {
+    data_compression = 0;  // nothing but the record notices the damage
+    root.reset();
+    Reopen();
+    std::string content = MakeContent(1'000'000, 1);
+    Write(*root->CreateSubitem(), content);
+    Commit();
+    content[5 * 65536] ^= 1;
+    {
+        const auto base = Find(1);
+        Write(*root->CreateLinkedSubitem(1, LINK_VERSION), content);
+    }
+    Commit();
+    EXPECT_EQ(CheckDigests(Find(2), content), content.size());
+
+    // The part with the changed block: u8 kind | u32 count | u32 size | digest.
+    std::fstream file(folder.Path() / "data", std::ios::in | std::ios::out | std::ios::binary);
+    const std::string bytes(std::istreambuf_iterator<char>(file), {});
+    const auto digest = ArchiveMd5(&content[5 * 65536], 65536);
+    file.seekp(bytes.find(std::string(digest.begin(), digest.end())) - 9).put('x').flush();
+    root.reset();
+    Reopen();
+    EXPECT_EQ(CheckDigests(Find(2), content), 5 * 65536u);
 }
 
 TEST_F(OutputItemTest, RunsOfKnownBlocksAreOnePart) {

@@ -50,7 +50,10 @@ struct SelectItemsTest : testing::Test {
                                    {.Uid = {u"1"},
                                     .Properties = Sized(20),
                                     .Children = {{.Uid = {u"x/y"}, .Properties = Sized(30)}}}}},
-                     {.Uid = {u"a"}, .Properties = Sized(40), .Rank = 7}}});
+                     {.Uid = {u"a"},
+                      .Properties = Sized(40),
+                      .Children = {{}},  // without a name it is never shown
+                      .Rank = 7}}});
 };
 
 TEST_F(SelectItemsTest, VisitsTheLevelsOfTheTraversal) {

@@ -88,9 +88,9 @@ TEST_F(ItemByUidFinderTest, TellsWhereItemsBelowAReferenceReallyAre) {
     SetActualUid({u"x/y", 5, 7}, reference);
     OpenTree({.Children = {{.Uid = {u"a"},
                             .Properties = {{kComputedPropertiesRank, reference}},
-                            .Children = {{.Uid = {u"b"}, .Children = {{.Uid = {u"c/1"}}}}}}}});
+                            .Children = {{.Uid = {u"b"}, .Children = {{.Uid = {u"c/1", 6}}}}}}}});
     for (int pass = 0; pass < 2; ++pass)
-        EXPECT_EQ(ReadActualUid(*Find({u"a/b/c\\/1"})), (ItemUid{u"x/y/b/c\\/1", 5, 7}));
+        EXPECT_EQ(ReadActualUid(*Find({u"a/b/c\\/1"})), (ItemUid{u"x/y/b/c\\/1", 6, 7}));
     EXPECT_EQ(looked_into, " b");
     EXPECT_EQ(ReadActualUid(*Find({u"a"})), (ItemUid{u"x/y", 5, 7}));
 }

@@ -11,6 +11,7 @@
 #include "archive/places/messages.h"
 #include "archive/places/raw_stream_place.h"
 #include "archive/storages/archive2/archive2_storage.h"
+#include "archive/storages/messages.h"
 #include "core/file/messages.h"
 #include "io/files/file_delegate.h"
 #include "platform/agent/folder_location.h"
@@ -39,13 +40,13 @@ class Archive2Storage : public testing::Test {
 protected:
     std::shared_ptr<ArchivePlace> OpenPlace(uint32_t mode) {
         return CreateThreadSafeArchivePlace(CreateRawStreamArchivePlace(
-            OpenAppArchiveData(u"site", streams_, false), streams_, nullptr,
-            FolderLocks(folder_.Path()).CreateLock(u"site"), mode, false, nullptr));
+            OpenAppArchiveData(name_, streams_, false), streams_, nullptr,
+            FolderLocks(folder_.Path()).CreateLock(name_), mode, false, nullptr));
     }
     std::unique_ptr<StorageSession> Open(uint32_t mode) {
         const auto place = OpenPlace(mode);
         return std::make_unique<StorageSession>(
-            place, mode, OpenArchive2Storage(u"site", place, mode, parameters_));
+            place, mode, OpenArchive2Storage(name_, place, mode, parameters_));
     }
 
     // As when a whole archive is deleted, in whatever state it is.
@@ -75,6 +76,7 @@ protected:
     std::shared_ptr<MemoryStreams> memory_ = std::make_shared<MemoryStreams>();
     std::shared_ptr<BackupStreamAccessor> streams_ = memory_;
     ArchiveOpenParameters parameters_;
+    String name_ = u"site";
 };
 
 TEST_F(Archive2Storage, KeepsBackupsThatCanBeDeletedOneByOne) {
@@ -84,7 +86,10 @@ TEST_F(Archive2Storage, KeepsBackupsThatCanBeDeletedOneByOne) {
     EXPECT_TRUE(memory_->GetNames().empty());
 
     for (const int64_t time : {1, 2, 3}) ASSERT_FALSE(Backup(time));
-    Open(MODE_APPEND)->Write(MakeBackup(4));  // given up
+    TreeItem given_up = MakeBackup(4);
+    for (int i = 0; i != 20; ++i)  // so much that it is written at once
+        given_up.Properties[0][std::to_string(i)] = std::string(60'000, 'x');
+    Open(MODE_APPEND)->Write(given_up);
     EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 2, 3}));
     ASSERT_FALSE(Delete({2}));
     ASSERT_FALSE(Backup(5));
@@ -206,6 +211,78 @@ TEST_F(Archive2Storage, DeletesABackupOrNothing) {
             ASSERT_EQ(Describe(), DescribeBackups(BackupTimes{3, 4}));
             ASSERT_EQ(memory_->GetNames(), (std::vector<String>{kData, kMetadata}));
         }
+}
+
+TEST_F(Archive2Storage, ListsNoBackupThatWasSaidToHaveFailed) {
+    ASSERT_FALSE(Backup(1));
+    BackupTimes expected{1};
+    bool was_reached = true;
+    for (int failing = 1; was_reached; ++failing) {
+        SCOPED_TRACE(failing);
+        int flushes = 0;
+        memory_->OnCall = [&](const std::string& call) {
+            if (call.starts_with("Flush") && ++flushes == failing)
+                throw Error(Messages::CannotWriteFile);
+        };
+        const Error error = Backup(1 + failing);
+        memory_->OnCall = nullptr;
+        was_reached = flushes >= failing;
+        EXPECT_EQ(bool(error), was_reached);
+        if (!error) expected.insert(1 + failing);
+        ASSERT_EQ(Describe(), DescribeBackups(expected));
+    }
+}
+
+// A restore months later is too late to learn it.
+TEST_F(Archive2Storage, RefusesReferencesToDataThatIsLost) {
+    const auto refer = [&](int64_t time, int64_t to, const char16_t* path) {
+        const auto session = Open(MODE_APPEND);
+        return ThrownError([&] {
+                   session->Write({.Uid = SessionUid(time),
+                                   .Children = {{.Uid = {path, 0, to}, .IsReference = true}}});
+                   session->Commit();
+               })
+            .GetCode();
+    };
+    ASSERT_FALSE(Backup(1));
+    {
+        TreeItem backup = MakeBackup(2);
+        backup.Children = {{.Uid = {u"folder", 0, 2}, .Children = backup.Children}};
+        const auto session = Open(MODE_APPEND);
+        session->Write(backup);
+        session->Commit();
+    }
+    const std::string data = memory_->Load(kData);
+    memory_->Store(kData, data.substr(0, data.size() - 4));  // the end word of a unit
+
+    EXPECT_EQ(refer(3, 2, u"Session/folder"), Messages::FullBackupRequired.code);
+    EXPECT_EQ(refer(3, 1, u"Session/file"), 0u);
+    ASSERT_FALSE(Backup(4));
+    EXPECT_EQ(refer(5, 2, u"Session/folder/file"), Messages::FullBackupRequired.code);
+    EXPECT_EQ(refer(5, 4, u"Session/file"), 0u);
+}
+
+TEST_F(Archive2Storage, DeletesNothingOfArchivesWithSimilarNames) {
+    for (const char16_t* const name : {u"~site", u"site~", u"site"}) {
+        name_ = name;
+        for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time));
+    }
+    ASSERT_FALSE(Delete({1}));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2}));
+    for (const char16_t* const name : {u"~site", u"site~"}) {
+        name_ = name;
+        EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 2}));
+    }
+}
+
+// A new file would take the place of the first volume only.
+TEST_F(Archive2Storage, LeavesMetadataInSeveralVolumesAsItIs) {
+    memory_->VolumeSize = 500;
+    for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time));
+    const std::string metadata = memory_->Load(kMetadata);
+    ASSERT_FALSE(Delete({1}));
+    EXPECT_TRUE(memory_->Load(kMetadata).starts_with(metadata));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2}));
 }
 
 TEST_F(Archive2Storage, FreesSpaceOnceNobodyReadsIt) {

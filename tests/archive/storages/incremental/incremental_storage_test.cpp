@@ -126,8 +126,10 @@ TEST_F(IncrementalStorageTest, BackupsHaveTheirSizeWithThatInTheBunch) {
     const Common::Guid id{1};
     const auto place = OpenMemoryPlace(streams, MODE_APPEND);
     std::vector<TreeItem> backups{MakeTree(10), MakeTree(11)};
+    ArchiveSessionInfo first_version;
+    first_version.ArchiveVersion = 1;
     Serialization::FlatSerializer info(3, 7, Serialization::Utf8Strings);
-    WriteFields(info, ArchiveSessionInfo());
+    WriteFields(info, first_version);
     const PropertyTree properties{{"SessionId", id}, {"ArchiveSessionInfo", info.TakeResult()}};
     for (TreeItem& backup : backups) backup.Properties[258] = properties;
     IncrementalArchiveWriter({}).Write(*place, {{1, backups}});

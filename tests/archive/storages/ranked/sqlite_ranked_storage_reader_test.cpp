@@ -128,6 +128,26 @@ TEST_F(SqliteRankedStorageReaderTest, HidesWhatOthersDeleted) {
     EXPECT_EQ(storage.Reader->GroupByChain({1, 2, 3}), DeletionPlan({{1, {1}}, {3, {3}}}));
 }
 
+TEST_F(SqliteRankedStorageReaderTest, OpensWhileTheNewestChainIsDeleted) {
+    for (const int64_t time : {1, 2}) WriteBackup(time, time);
+    streams->DeleteStream(FindFile(u"_gen"));  // goes before all others
+    const String newest = FindFile(u"bunch_2_rank_0");
+    const std::string bytes = streams->Load(newest);
+    bool is_deleted = true;
+    for (int moment = 0; is_deleted; ++moment) {
+        SCOPED_TRACE(moment);
+        is_deleted = false;
+        streams->OnCall = [&, calls = 0](const std::string& call) mutable {
+            if (call.find("bunch_2_rank_0") == call.npos || calls++ != moment) return;
+            is_deleted = true;
+            streams->DeleteStream(newest);
+        };
+        EXPECT_EQ(List(Open()).front(), 1);
+        streams->OnCall = nullptr;
+        streams->Store(newest, bytes);
+    }
+}
+
 TEST_F(SqliteRankedStorageReaderTest, ReadsTheFirstLayout) {
     for (const int64_t time : {1, 2}) WriteBackup(time, time);
     {

@@ -8,6 +8,7 @@
 
 #include "archive/places/stream_names.h"
 #include "archive/storages/ranked/ranked_database_provider.h"
+#include "core/file/messages.h"
 #include "core/process/command.h"
 #include "support/document.h"
 #include "support/memory_place.h"
@@ -65,10 +66,21 @@ protected:
         return names;
     }
 
-    // Without the place's knowledge.
-    void DeleteFile(const String& stream) {
+    String FindFile(const String& stream) {
         for (const String& name : streams_->GetNames())
-            if (name.find(stream) != name.npos) streams_->DeleteStream(name);
+            if (name.find(stream) != name.npos) return name;
+        ADD_FAILURE() << Common::Utf8FromUtf16(stream);
+        return {};
+    }
+
+    // Without the place's knowledge.
+    void DeleteFile(const String& stream) { streams_->DeleteStream(FindFile(stream)); }
+
+    BackupTimes Delete(const BackupTimes& backups, const ArchiveOpenParameters& parameters = {}) {
+        StorageSession session(Open(MODE_MODIFY), MODE_MODIFY, parameters);
+        const BackupTimes deleted = session.Delete(backups);
+        session.Commit();
+        return deleted;
     }
 
     // What sqlite3 prints of a stored database.
@@ -254,6 +266,48 @@ TEST_F(SqliteRankedStorage, AddsNothingToABunchThatLacksAStream) {
         }
 }
 
+TEST_F(SqliteRankedStorage, AddsNothingToAStreamThatIsTooShort) {
+    ASSERT_FALSE(Backup(1));
+    const String file = FindFile(u"bunch_1_rank_1_blob");
+    const std::string bytes = streams_->Load(file);  // a whole stream, only older
+    ASSERT_FALSE(Backup(2));
+    for (const std::string& left : {bytes, bytes + "cut"}) {
+        streams_->Store(file, left);
+        EXPECT_EQ(Backup(3).GetCode(), kFullBackupRequired);
+        EXPECT_EQ(streams_->Load(file), left);
+    }
+}
+
+TEST_F(SqliteRankedStorage, AddsNothingToADamagedDatabase) {
+    ASSERT_FALSE(Backup(1));
+    const String file = FindFile(u"bunch_1_rank_2_meta");
+    std::string bytes = streams_->Load(file);
+    bytes[bytes.size() / 2] ^= 1;
+    streams_->Store(file, bytes);
+    EXPECT_EQ(Backup(2).GetCode(), kFullBackupRequired);
+    EXPECT_FALSE(Backup(3, MODE_APPEND_NEW));
+    EXPECT_EQ(streams_->Load(file), bytes);
+}
+
+TEST_F(SqliteRankedStorage, BeginsAnewBehindABadSector) {
+    for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
+    const auto fail = [&](const std::string& stream) {
+        streams_->OnCall = [stream](const std::string& call) {
+            if (call.starts_with("Read ") && call.find(stream) != call.npos)
+                throw Error(Messages::CannotReadFile);
+        };
+    };
+    fail("bunch_");  // the network
+    EXPECT_TRUE(Backup(3, MODE_APPEND_NEW));
+    fail("bunch_2_rank_0");
+    EXPECT_TRUE(Backup(3));
+    EXPECT_TRUE(ThrownError([&] { Delete({1}); }));
+    EXPECT_FALSE(Backup(3, MODE_APPEND_NEW));
+    EXPECT_FALSE(Backup(4));
+    EXPECT_EQ(Delete({1}), BackupTimes{1});
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{3, 4}));
+}
+
 TEST_F(SqliteRankedStorage, DoesWithoutTheNewestMainDatabase) {
     for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
     DeleteFile(u"bunch_2_rank_0");
@@ -276,27 +330,20 @@ TEST_F(SqliteRankedStorage, NeedsNoStreamOfEmptyBlobs) {
 
 TEST_F(SqliteRankedStorage, KeepsAChainThatFailsItsCheckOnce) {
     for (const int64_t time : {1, 2, 3}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
-    String file;
-    for (const String& name : streams_->GetNames())
-        if (name.find(u"bunch_3_rank_0") != name.npos) file = name;
+    const String file = FindFile(u"bunch_3_rank_0");
     const std::string bytes = streams_->Load(file);
     streams_->Store(file, bytes.substr(0, bytes.size() / 2));
 
     EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 2}));
     EXPECT_EQ(Backup(4).GetCode(), kFullBackupRequired);
-    {
-        StorageSession session(Open(MODE_MODIFY), MODE_MODIFY);
-        EXPECT_EQ(session.Delete({1}), BackupTimes{1});
-        session.Commit();
-    }
+    EXPECT_EQ(Delete({1}), BackupTimes{1});
     streams_->Store(file, bytes);
     EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2, 3}));
 }
 
 TEST_F(SqliteRankedStorage, NumbersANewChainBehindADamagedOne) {
     ASSERT_FALSE(Backup(1));
-    for (const String& name : streams_->GetNames())
-        if (name.find(u"bunch_1_rank_0") != name.npos) streams_->Store(name, "damaged");
+    streams_->Store(FindFile(u"bunch_1_rank_0"), "damaged");
     EXPECT_EQ(Backup(2).GetCode(), kFullBackupRequired);
     ASSERT_FALSE(Backup(3, MODE_APPEND_NEW));
     ASSERT_FALSE(Backup(4));
@@ -437,12 +484,36 @@ TEST_F(SqliteRankedStorage, EncryptsAllBunchesOrNone) {
     ASSERT_FALSE(Backup(1));
     ASSERT_FALSE(Backup(2, MODE_APPEND_NEW));
     EXPECT_EQ(Backup(3, MODE_APPEND_NEW, with_password).GetCode(), 0x15D0016u);
-    {
-        StorageSession session(Open(MODE_MODIFY), MODE_MODIFY, with_password);
-        EXPECT_EQ(session.Delete({1}), BackupTimes{1});
-        session.Commit();
-    }
+    EXPECT_EQ(Delete({1}, with_password), BackupTimes{1});
     EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2}));
+}
+
+TEST_F(SqliteRankedStorage, TakesNoMistypedPassword) {
+    constexpr uint32_t kWrongPassword = 0x4002F;
+    const ArchiveOpenParameters right = WithPassword(u"secret"), wrong = WithPassword(u"sercet");
+    ASSERT_FALSE(Backup(1, MODE_APPEND, right));
+    for (const uint32_t mode : {MODE_APPEND, MODE_APPEND_NEW})
+        EXPECT_TRUE(Backup(2, mode, wrong).FindByCode(kWrongPassword));
+    EXPECT_TRUE(ThrownError([&] { Delete({1}, wrong); }).FindByCode(kWrongPassword));
+
+    // Damage is no wrong password.
+    std::map<String, std::string> databases;
+    for (const String stream : {u"bunch_1_rank_1", u"bunch_1_rank_2", u"bunch_1_rank_3"}) {
+        const String file = FindFile(stream + u"_meta");
+        std::string bytes = databases[file] = streams_->Load(file);
+        const size_t trailer_end = bytes.rfind("\xC6\xEB\x42\xF7");
+        ASSERT_NE(trailer_end, bytes.npos);
+        bytes[trailer_end - 50] ^= 1;
+        streams_->Store(file, bytes);
+    }
+    ASSERT_FALSE(Backup(2, MODE_APPEND_NEW, wrong));
+    for (const auto& [file, bytes] : databases) streams_->Store(file, bytes);
+
+    // An archive may have such a chain from earlier. It keeps none that it can't refer to.
+    ASSERT_FALSE(Backup(3, MODE_APPEND_NEW, right));
+    EXPECT_EQ(Delete({1}, wrong), BackupTimes()) << "the third may need it";
+    EXPECT_EQ(Delete({1}, right), BackupTimes{1});
+    EXPECT_EQ(Delete({2}, right), BackupTimes{2});
 }
 
 // One database serves all bunches, and a property has its name.
@@ -466,23 +537,42 @@ protected:
 
 TEST_F(SqliteRankedStorageLayout1, IsReadAndCarriedOver) {
     for (const uint64_t archive_version : {2, 8})
-        for (const uint32_t mode : {MODE_APPEND, MODE_APPEND_NEW, MODE_MODIFY}) {
+        for (const uint32_t mode : {MODE_APPEND, MODE_APPEND_NEW}) {
             SCOPED_TRACE(testing::Message() << archive_version << " " << mode);
             streams_ = std::make_shared<MemoryStreams>();
             MakeArchive(archive_version);
             EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 2}));
-            if (mode == MODE_MODIFY) {
-                StorageSession session(Open(mode), mode);
-                EXPECT_EQ(session.Delete({2}), BackupTimes{2});
-                session.Commit();
-                EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1}));
-            } else {
-                ASSERT_FALSE(Backup(3, mode));
-                EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 2, 3}));
-            }
+            ASSERT_FALSE(Backup(3, mode));
+            EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 2, 3}));
             EXPECT_FALSE(Open(MODE_READ)->FindStorageProperty(u"SqliteRanked.meta"));
             EXPECT_EQ(Open(MODE_READ)->FindStorageProperty(u"SqliteRanked.version"), u"2");
         }
+}
+
+TEST_F(SqliteRankedStorageLayout1, IsLeftAsItIsByADeletion) {
+    MakeArchive(8);
+    streams_->FillAfter(0);
+    EXPECT_EQ(StorageSession(Open(MODE_MODIFY), MODE_MODIFY).Delete({1}), BackupTimes{1});
+    streams_->Restart();
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2}));
+    EXPECT_EQ(Delete({1}), BackupTimes());  // and the metadata is as new
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2}));
+    for (const String property : {u"SqliteRanked.version", u"SqliteRanked.chains"})
+        EXPECT_FALSE(Open(MODE_READ)->FindStorageProperty(property));
+    ASSERT_FALSE(Backup(3));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2, 3}));
+}
+
+TEST_F(SqliteRankedStorageLayout1, NeedsTheNameOfItsDatabase) {
+    MakeArchive(8);
+    {
+        const auto place = Open(MODE_MODIFY);
+        place->RemoveStorageProperty(u"SqliteRanked.meta");
+        place->SetStorageProperty(u"SqliteRanked.version", u"1");
+        place->Commit({}, true);
+    }
+    for (const uint32_t mode : {MODE_APPEND, MODE_APPEND_NEW, MODE_MODIFY})
+        EXPECT_EQ(ThrownError([&] { StorageSession(Open(mode), mode); }).GetCode(), 0xAC0001u);
 }
 
 TEST_F(SqliteRankedStorageLayout1, HidesABunchThatIsGone) {

@@ -4,8 +4,11 @@
 
 #include <fstream>
 
+#include "archive/storages/chains.h"
 #include "archive/storages/ranked/db/command.h"
 #include "archive/storages/ranked/db/sqlite_error.h"
+#include "archive/storages/ranked/ranked_database_provider.h"
+#include "archive/storages/ranked/sqlite_ranked_storage.h"
 #include "core/file/messages.h"
 #include "io/files/file_delegate.h"
 #include "support/memory_place.h"
@@ -114,9 +117,6 @@ TEST_F(VfsOverPlaceTest, ReadsFilesOfEveryKind) {
             if (name == u"foreign") throw std::runtime_error("foreign");
             return std::make_shared<OddFile>(ArchivePlaceDelegate::OpenForRead(name, flags));
         }
-        std::optional<String> FindStorageProperty(const String&) override {
-            throw Error(Messages::Canceled);
-        }
     };
     Store(u"a", bytes_);
     Store(u"empty", "");
@@ -127,7 +127,33 @@ TEST_F(VfsOverPlaceTest, ReadsFilesOfEveryKind) {
         EXPECT_EQ(ThrownError([&] { Data::OpenReadOnlyDatabase(name, vfs); }).GetCode(),
                   0x15F0002u);
     }
-    EXPECT_THROW(vfs->CheckCancel(), Error);
+}
+
+// An index over many rows is made in a local copy, and the session is cancelled once that is there.
+TEST_F(VfsOverPlaceTest, WritersHearACancelWhileSqliteIsAtWork) {
+    struct CancelledPlace : ArchivePlaceDelegate {
+        using ArchivePlaceDelegate::ArchivePlaceDelegate;
+        std::shared_ptr<Common::ri_file> OpenForRead(const String& name, uint32_t flags) override {
+            is_cancelled = true;
+            return ArchivePlaceDelegate::OpenForRead(name, flags);
+        }
+        std::optional<String> FindStorageProperty(const String& name) override {
+            if (is_cancelled) throw Error(Messages::Canceled);
+            return ArchivePlaceDelegate::FindStorageProperty(name);
+        }
+        bool is_cancelled = false;
+    };
+    Store(GetRankMetaStreamName(1, 0),
+          MakeDatabase("CREATE TABLE bunches AS WITH r(n) AS (SELECT 1 UNION ALL SELECT n + 1 "
+                       "FROM r LIMIT 200000) SELECT n AS bunchId, 1 AS firstTime FROM r"));
+    WriteChainList(*place_, u"SqliteRanked.chains", {1});
+    for (const uint32_t mode : {MODE_APPEND, MODE_MODIFY}) {
+        const Error error = ThrownError(
+            [&] { OpenSqliteRankedStorage(std::make_shared<CancelledPlace>(place_), mode, {}); });
+        const Error stopped = Data::Sqlite::FindSqliteError(error);
+        EXPECT_EQ(Data::Sqlite::GetSqliteResultCode(stopped), 9) << mode;  // SQLITE_INTERRUPT
+        EXPECT_TRUE(stopped.FindByCode(Messages::Canceled.code)) << mode;
+    }
 }
 
 }  // namespace

@@ -33,8 +33,8 @@ void CheckPath(const String& path) {
         throw Error(Messages::InvalidUsage).With("path", path);
 }
 
-// What is read may have been made to do harm: neither views nor triggers run, and tables with
-// columns that are computed are refused, since these give any amount of data out of nothing.
+// What is read may have been made to do harm: neither views, triggers nor constraints of the kind
+// CHECK run. Tables that compute something else are refused, since that may take all memory.
 void Protect(sqlite3* handle) {
     constexpr std::pair<int, int> options[] = {
         {SQLITE_DBCONFIG_ENABLE_VIEW, 0},    {SQLITE_DBCONFIG_ENABLE_TRIGGER, 0},
@@ -56,12 +56,15 @@ void CheckForViews(const Database& database) {
     if (command->ExecuteQuery().IsValid()) throw Error(Messages::FileCorrupted);
 }
 
-// A table of the database may be called as one of these functions, but none in "temp" is.
+// Columns, their defaults and indexes can be expressions, and an index can have a condition. A
+// table of the database may be called as one of these functions, but none in "temp" is.
 void CheckColumns(const Database& database, const String& alias) {
     const auto command = database.CreateCommand(
-        "SELECT 1 FROM temp.pragma_table_list AS l, "
-        "temp.pragma_table_xinfo(l.name, l.schema) AS c "
-        "WHERE l.schema=? AND l.type <> 'virtual' AND c.hidden");
+        "SELECT 1 FROM temp.pragma_table_list AS l WHERE l.schema=? AND l.type <> 'virtual' AND ("
+        "EXISTS (SELECT 1 FROM temp.pragma_table_xinfo(l.name, l.schema) "
+        "WHERE hidden OR dflt_value NOT NULL) OR "
+        "EXISTS (SELECT 1 FROM temp.pragma_index_list(l.name, l.schema) AS i WHERE i.partial OR "
+        "EXISTS (SELECT 1 FROM temp.pragma_index_xinfo(i.name, l.schema) WHERE cid=-2)))");
     if (command->ExecuteQuery(alias).IsValid()) throw Error(Messages::FileCorrupted);
 }
 
@@ -75,16 +78,19 @@ void Configure(const Database& database, const String& alias) {
     CheckColumns(database, alias);
 }
 
-Database OpenDatabase(const String& path, bool is_writable, std::shared_ptr<Sqlite::Vfs> vfs) {
-    Database database(std::make_shared<Connection>(path, is_writable, std::move(vfs)), u"main");
+Database OpenDatabase(const String& path, bool is_writable, std::shared_ptr<Sqlite::Vfs> vfs,
+                      const CancelCheck& check_cancel) {
+    Database database(std::make_shared<Connection>(path, is_writable, std::move(vfs), check_cancel),
+                      u"main");
     Configure(database, u"main");
     return database;
 }
 
 }  // namespace
 
-Connection::Connection(const String& path, bool is_writable, std::shared_ptr<Sqlite::Vfs> vfs)
-    : vfs_(std::move(vfs)) {
+Connection::Connection(const String& path, bool is_writable, std::shared_ptr<Sqlite::Vfs> vfs,
+                       CancelCheck check_cancel)
+    : vfs_(std::move(vfs)), check_cancel_(std::move(check_cancel)) {
     CheckPath(path);
     const int mode =
         is_writable ? SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE : SQLITE_OPEN_READONLY;
@@ -104,6 +110,7 @@ Connection::Connection(const String& path, bool is_writable, std::shared_ptr<Sql
             this);
         Protect(handle_);
         Execute("PRAGMA temp_store=MEMORY");
+        Execute("PRAGMA ignore_check_constraints=ON");
     } catch (...) {
         sqlite3_close(handle_);
         throw;
@@ -156,7 +163,7 @@ void Connection::Execute(const char* sql, Common::Here here) {
 int Connection::ReportProgress() noexcept {
     try {
         if (++progress_ >= kMaxProgress) throw Error(Messages::FileCorrupted);
-        if (vfs_) vfs_->CheckCancel();
+        if (check_cancel_) check_cancel_();
         return 0;
     } catch (...) {
         stop_reason_ = Common::ConvertAnyExceptionToError();
@@ -176,16 +183,19 @@ bool Database::TableExists(const char* name) const {
         .IsValid();
 }
 
-Database OpenReadOnlyDatabase(const String& path, std::shared_ptr<Sqlite::Vfs> vfs) {
-    return OpenDatabase(path, false, std::move(vfs));
+Database OpenReadOnlyDatabase(const String& path, std::shared_ptr<Sqlite::Vfs> vfs,
+                              const CancelCheck& check_cancel) {
+    return OpenDatabase(path, false, std::move(vfs), check_cancel);
 }
 
-Database OpenReadWriteDatabase(const String& path, std::shared_ptr<Sqlite::Vfs> vfs) {
-    return OpenDatabase(path, true, std::move(vfs));
+Database OpenReadWriteDatabase(const String& path, std::shared_ptr<Sqlite::Vfs> vfs,
+                               const CancelCheck& check_cancel) {
+    return OpenDatabase(path, true, std::move(vfs), check_cancel);
 }
 
-Database OpenCopyInMemory(std::span<const uint8_t> bytes) {
-    Database database(std::make_shared<Connection>(u":memory:", true, nullptr), u"main");
+Database OpenCopyInMemory(std::span<const uint8_t> bytes, const CancelCheck& check_cancel) {
+    Database database(std::make_shared<Connection>(u":memory:", true, nullptr, check_cancel),
+                      u"main");
     if (!bytes.empty()) database.GetConnection()->SetContents(bytes);
     Configure(database, u"main");
     return database;

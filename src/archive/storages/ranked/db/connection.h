@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -15,19 +16,25 @@ namespace Data {
 
 class Command;
 
+// Comes now and then while a statement runs. What it throws ends the statement.
+using CancelCheck = std::function<void()>;
+
 // A connection, with what it needs to read databases that somebody else may have made: it runs
-// neither triggers nor views, and a statement that goes nowhere is stopped.
+// nothing that they bring, and a statement that goes nowhere is stopped.
 //
 // Any thread may use it, its commands and their results: each call takes the connection's lock, and
 // a result keeps it. Whoever needs several calls to belong together takes it, too.
 class Connection {
 public:
     // Without a file system the path is that of a local file.
-    Connection(const Common::String& path, bool is_writable, std::shared_ptr<Sqlite::Vfs> vfs);
+    Connection(const Common::String& path, bool is_writable, std::shared_ptr<Sqlite::Vfs> vfs,
+               CancelCheck check_cancel);
     ~Connection();
     Connection(const Connection&) = delete;
 
     std::unique_lock<std::recursive_mutex> Lock() { return std::unique_lock(mutex_); }
+
+    const CancelCheck& GetCancelCheck() const { return check_cancel_; }
 
     uint64_t GetLastInsertedId();
 
@@ -53,6 +60,7 @@ private:
     int ReportProgress() noexcept;
 
     const std::shared_ptr<Sqlite::Vfs> vfs_;
+    const CancelCheck check_cancel_;  // may be empty
     std::recursive_mutex mutex_;
     sqlite3* handle_ = nullptr;  // null once it is closed
     uint32_t progress_ = 0;      // how often a statement has reported since its last row
@@ -79,12 +87,14 @@ private:
 };
 
 // A database on a connection of its own, with the alias "main". ":memory:" is one without a file.
-Database OpenReadOnlyDatabase(const Common::String& path, std::shared_ptr<Sqlite::Vfs> vfs);
+Database OpenReadOnlyDatabase(const Common::String& path, std::shared_ptr<Sqlite::Vfs> vfs,
+                              const CancelCheck& check_cancel = {});
 Database OpenReadWriteDatabase(const Common::String& path,
-                               std::shared_ptr<Sqlite::Vfs> vfs = nullptr);
+                               std::shared_ptr<Sqlite::Vfs> vfs = nullptr,
+                               const CancelCheck& check_cancel = {});
 
 // One in memory, with the contents of a database file.
-Database OpenCopyInMemory(std::span<const uint8_t> bytes);
+Database OpenCopyInMemory(std::span<const uint8_t> bytes, const CancelCheck& check_cancel = {});
 
 // One more database on the connection, as long as that is open.
 Database AttachDatabase(const std::shared_ptr<Connection>& connection, const Common::String& path,

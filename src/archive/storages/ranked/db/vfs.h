@@ -12,9 +12,6 @@ public:
     // What stands behind SQLite's last failure, if anything does. Each error is given once.
     virtual Common::Error TakeLastError() = 0;
 
-    // Comes now and then while a statement runs. What it throws ends the statement.
-    virtual void CheckCancel() = 0;
-
     virtual ~Vfs() = default;
 };
 

@@ -138,6 +138,12 @@ TEST_F(ConnectionTest, RunsNothingThatADatabaseBrings) {
          "r",
          0x4000D, 0, 0},
         {"CREATE VIRTUAL TABLE items USING fts5(a)", 0, 0x15F0001, 0x15F0001},
+        {"CREATE TABLE items(a, b NOT NULL ON CONFLICT REPLACE DEFAULT (zeroblob(1000000000)))",
+         0x4000D, 0, 0},
+        {"CREATE TABLE items(a CHECK (length(zeroblob(1000000000)) = 0))", 0, 0, 0},
+        {"CREATE TABLE items(a); CREATE INDEX i ON items(a, length(zeroblob(1000000000)))", 0x4000D,
+         0, 0},
+        {"CREATE TABLE items(a UNIQUE); CREATE INDEX i ON items(a) WHERE a > 1", 0x4000D, 0, 0},
         {"CREATE TABLE items(a); CREATE TRIGGER t AFTER INSERT ON items BEGIN DELETE FROM items; "
          "END",
          0, 0, 0},
@@ -170,23 +176,17 @@ TEST_F(ConnectionTest, RunsNothingThatADatabaseBrings) {
 }
 
 TEST_F(ConnectionTest, StopsAStatementOfACancelledSession) {
-    struct CancelledVfs : Sqlite::Vfs {
-        const char* GetName() const override { return "unix"; }
-        Error TakeLastError() override { return Error(); }
-        void CheckCancel() override {
-            if (is_cancelled) throw std::runtime_error("cancelled");
-        }
-        bool is_cancelled = true;
-    };
-    const auto vfs = std::make_shared<CancelledVfs>();
-    const Database database = OpenReadOnlyDatabase(u":memory:", vfs);
+    bool is_cancelled = true;
+    const Database database = OpenReadOnlyDatabase(u":memory:", nullptr, [&] {
+        if (is_cancelled) throw std::runtime_error("cancelled");
+    });
     const auto command = database.CreateCommand(
         "WITH r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r LIMIT 1000000) SELECT max(n) FROM r");
     const Error error = ThrownError([&] { command->ExecuteQuery(); });
     EXPECT_EQ(Sqlite::GetSqliteResultCode(error), 9);  // SQLITE_INTERRUPT
     EXPECT_EQ(error.GetReason().GetMessage(), u"cancelled");
 
-    vfs->is_cancelled = false;
+    is_cancelled = false;
     EXPECT_EQ(command->ExecuteQuery().GetInt32(0), 1'000'000);
     EXPECT_FALSE(ThrownError([&] { database.ExecuteStatement("CREATE TABLE a(b)"); }).GetReason());
 }
