@@ -12,10 +12,9 @@ using std::filesystem::path;
 
 Bench::Program OurSessions(const Common::String& storage, const std::string& password) {
     const uint32_t flag = storage == u"Archive2" ? uint32_t{MODE_FLAG_NEW_FORMAT} : 0;
+    const auto parameters = MakeFolderParameters(1, Common::ConvertFromUtf8(password));
     const auto open = [=](const path& archive, uint32_t mode) {
-        return OpenFolderSession(archive, mode | flag,
-                                 MakeFolderParameters(1, Common::ConvertFromUtf8(password)),
-                                 CreateStandardCanceller());
+        return OpenFolderSession(archive, mode | flag, parameters, CreateStandardCanceller());
     };
     return {[](const path&) {},
             [=](const path& tree, const path& archive) {

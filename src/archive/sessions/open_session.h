@@ -27,7 +27,7 @@ struct ArchiveLocation {
     Common::String PlaceUri;
     Common::String StreamName;   // of the archive, at its place
     Common::String ArchiveName;  // under which the session opens it
-    Common::Credentials Credentials;
+    Common::Credentials Credentials = {};
     bool IsRemote = false;  // another agent serves it: that of the place's host
 };
 

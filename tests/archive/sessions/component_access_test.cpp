@@ -76,7 +76,7 @@ TEST_F(ComponentAccess, DeletesWholeArchives) {
         const auto session = Open(MODE_APPEND);
         session->Write(MakeBackup(1));
         session->Commit();
-        AddFile("~site.qxf.meta");  // of a deletion that broke off
+        AddFile("site.qxf~.meta");  // of a deletion that broke off
         if (is_data_open) TakeData(u"site.qxf");
         EXPECT_EQ(Open(MODE_READ)->Describe(), DescribeBackups(BackupTimes{1}));
         EXPECT_TRUE(OpenPlace(MODE_MODIFY | kNewFormat)->DeleteAll());

@@ -1,27 +1,31 @@
 #include <gtest/gtest.h>
 
-#include "archive/items/open_parameters.h"
-#include "archive/places/archive_place.h"
+#include "archive/sessions/component_access.h"
+#include "archive/sessions/session_opener.h"
+#include "archive/storages/standard_storage_factory.h"
+#include "core/text/utf8.h"
+#include "support/agent_data.h"
 #include "support/document.h"
-#include "support/folder_session.h"
 #include "support/temporary_folder.h"
 
 namespace VizOdiziv {
 namespace {
 
-class SessionExample : public testing::Test {
-protected:
-    std::shared_ptr<ArchiveSession> Open(uint32_t mode) const {
-        return OpenFolderSession(folder_.Path(), mode, {}, CreateStandardCanceller());
-    }
+TEST(SessionExample, BringsACardBack) {
+    const TemporaryFolder archives;
+    const Common::String folder = Common::ConvertFromUtf8(archives.Path());
+    AgentData agent_data;
+    Components& components = agent_data.components;
 
-private:
-    const TemporaryFolder folder_;
-};
-
-TEST_F(SessionExample, BringsACardBack) {
+    const ArchiveSessionOpener archive(
+        nullptr,
+        CreateRawArchiveAccessOverComponents(components, CreateStandardStorageFactory(),
+                                             CreateDefaultMessengerFactory(),
+                                             LockMode::ArchiveManager),
+        {.PlaceUri = folder, .StreamName = u"site", .ArchiveName = u"site"}, {},
+        CreateStandardCanceller());
     {
-        const auto session = Open(MODE_APPEND);
+        const auto session = archive.Open(MODE_APPEND);
         const auto root = session->CreateItemWriter(u"SqliteRanked", nullptr);
         const auto backup = root->CreateChild(0, {kSessionItemName, kSessionItemType, 100});
         backup->WriteProperties(
@@ -36,17 +40,19 @@ TEST_F(SessionExample, BringsACardBack) {
         root->Close();
         session->Close();
     }
-    const auto session = Open(MODE_READ);
+    const auto session = archive.Open(MODE_READ);
     ItemQuery query;
     query.What = {.BackupTime = 100, .Path = u"Session/card", .Traversal = TraversalKind::Item};
     const auto card = session->SelectItems({.Queries = {query}})->GetDataReader();
-    const auto size = GetTreeProperty<uint64_t>(ReadItemProperties(*card, 1), "Size");
-    const auto text = card->ReadBlob(1)->Read(size);
-    EXPECT_STREQ(reinterpret_cast<const char*>(text->GetData()), "Wish you were here.");
+    const auto blob = card->ReadBlob(1);
+    std::string text;
+    for (auto block = blob->Read(1 << 20); block->GetDataSize() != 0; block = blob->Read(1 << 20))
+        text.append(block->GetData(), block->GetData() + block->GetDataSize());
+    EXPECT_STREQ(text.c_str(), "Wish you were here.");
 }
 
-TEST_F(SessionExample, StandsInTheDocument) {
-    ExpectExamples("docs/sessions.md", "tests/archive/sessions/session_example_test.cpp", 2);
+TEST(SessionExample, StandsInTheDocument) {
+    ExpectExamples("docs/sessions.md", "tests/archive/sessions/session_example_test.cpp", 3);
 }
 
 }  // namespace

@@ -115,6 +115,7 @@ TEST_P(SessionTest, BringsFoldersBack) {
     WriteSource("media", 6'000'000, false);
     WriteSource("a/large text", 9'000'000);
     for (int i = 0; i < 200; ++i) WriteSource("a/" + std::to_string(i), random_() % 100'000);
+    std::ofstream(source_ / "card") << "Wish you were here.";
 
     const struct {
         const char* what;
@@ -130,6 +131,8 @@ TEST_P(SessionTest, BringsFoldersBack) {
         parameters_ = c.parameters;
         BackUp({.Time = 100});
         EXPECT_EQ(Restore(100, source_), "");
+        const std::string legible = RunCommand("grep -rl 'Wish you' '" + archive_.string() + "'");
+        EXPECT_EQ(legible.empty(), !c.parameters.ReadOptions->Password.empty()) << legible;
     }
 }
 
@@ -175,6 +178,23 @@ TEST_P(SessionTest, KeepsBackupsWhoseFilesOthersShare) {
         EXPECT_EQ(Restore(time, state), "") << time;
     }
     EXPECT_EQ(GetBackups(), expected);
+}
+
+// Each backup shows the files of those before it, and has a key of its own where it is encrypted.
+TEST_P(SessionTest, SharesFilesAmongBackupsThatAreStoredDifferently) {
+    MakeSmallSource(5);
+    WriteSource("large", 5'000'000);
+    for (const char16_t* const password : {u"", u"secret"}) {
+        fs::remove_all(archive_);
+        fs::create_directory(archive_);
+        int64_t time = 0;
+        for (const std::optional<uint32_t> level : {std::optional<uint32_t>(), {3}, {}}) {
+            parameters_ = MakeFolderParameters(level, password);
+            BackUp(
+                {.Time = ++time, .Previous = time == 1 ? std::nullopt : std::optional(time - 1)});
+        }
+        for (; time != 0; --time) EXPECT_EQ(Restore(time, source_), "") << time;
+    }
 }
 
 TEST_P(SessionTest, CopiesFilesIntoASyntheticBackup) {

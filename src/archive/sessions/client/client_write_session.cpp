@@ -82,11 +82,13 @@ public:
     void RemoveChild(uint64_t item, const String& name) override {
         Update(item, UpdateItemOperation{.Handle = item, .RemovedChildren = {name}});
     }
+    // Whoever abandons something doesn't wait: that is what destructors do.
     void CloseItem(uint64_t item, bool commit) override {
-        Run([&] {
-            FindItem(item).Commit = commit;
-            EndPart(item);
-        });
+        Run([&] { return !commit || HasRoom(); },
+            [&] {
+                FindItem(item).Commit = commit;
+                EndPart(item);
+            });
     }
     void AddItem(uint64_t parent, ChildItemData child) override {
         const uint64_t item = handles_.Generate();
@@ -118,11 +120,12 @@ public:
                                              AppendBlobOperation::Truncate});
     }
     void CloseBlob(uint64_t blob, bool commit) override {
-        Run([&] {
-            OpenBlob& closed = FindBlob(blob);
-            closed.IsClosed = true;
-            AddToBlob(closed, CloseBlobOperation{blob, commit});
-        });
+        Run([&] { return !commit || HasRoom(); },
+            [&] {
+                OpenBlob& closed = FindBlob(blob);
+                closed.IsClosed = true;
+                AddToBlob(closed, CloseBlobOperation{blob, commit});
+            });
     }
 
     void Close(bool commit) override;
@@ -151,7 +154,7 @@ private:
 
     template <class Change>
     void Run(Change change) {
-        Run([] { return true; }, change);
+        Run([this] { return HasRoom(); }, change);
     }
     template <class Condition, class Change>
     void Run(Condition has_room, Change change);
@@ -163,7 +166,8 @@ private:
     // All below but Fail are called under the lock.
     OpenItem& FindItem(uint64_t handle);
     OpenBlob& FindBlob(uint64_t handle);
-    bool HasRoomFor(uint64_t data_size) const;
+    bool HasRoom() const { return queued_batches_ < most_batches_; }
+    bool HasRoomFor(uint64_t data_size) const;  // of blobs that wait
     void AddToBlob(OpenBlob& blob, WriteOperation operation, uint64_t data_size = 0);
     void EndPart(uint64_t item);
     void AddToBatch(WriteOperation operation);
@@ -198,7 +202,7 @@ private:
 template <class Condition, class Change>
 void BatchingClientWriteSession::Run(Condition has_room, Change change) {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return error_ || (queued_batches_ < most_batches_ && has_room()); });
+    changed_.wait(lock, [&] { return error_ || has_room(); });
     Common::ThrowIfError(error_);
     try {
         change();
@@ -217,7 +221,7 @@ void BatchingClientWriteSession::Update(uint64_t item, WriteOperation operation)
 
 void BatchingClientWriteSession::BeginBlob(OpenBlob blob, WriteOperation operation) {
     const uint64_t size = blob.IsClosed ? EstimateSize(operation) : 0;
-    Run([&] { return blobs_.size() <= kMostWaitingBlobs && HasRoomFor(size); },
+    Run([&] { return HasRoom() && blobs_.size() <= kMostWaitingBlobs && HasRoomFor(size); },
         [&] {
             ++FindItem(blob.Item).Parts;
             AddToBlob(blobs_.emplace_back(std::move(blob)), std::move(operation), size);
@@ -226,7 +230,11 @@ void BatchingClientWriteSession::BeginBlob(OpenBlob blob, WriteOperation operati
 
 void BatchingClientWriteSession::ChangeBlob(uint64_t blob, WriteOperation operation) {
     const uint64_t size = EstimateSize(operation);
-    Run([&] { return (!blobs_.empty() && blobs_.front().Handle == blob) || HasRoomFor(size); },
+    Run(
+        [&] {
+            const bool is_first = !blobs_.empty() && blobs_.front().Handle == blob;
+            return HasRoom() && (is_first || HasRoomFor(size));
+        },
         [&] { AddToBlob(FindBlob(blob), std::move(operation), size); });
 }
 

@@ -2,6 +2,7 @@
 
 #include "archive/places/archive_place.h"
 #include "core/common/exception.h"
+#include "core/file/messages.h"
 #include "io/transactable.h"
 
 namespace VizOdiziv {
@@ -81,6 +82,7 @@ public:
     }
     void AddChildReference(const ItemUid& uid) override {
         EnsureActive();
+        CheckName(uid.FullPath);
         session_->CreateReference(item_, uid);
     }
     void RemoveChild(const Common::String& name) override {
@@ -89,7 +91,7 @@ public:
     }
     void AddChild(const ChildItemData& child) override {
         EnsureActive();
-        path_->AddChild(child.Uid.FullPath);  // refuses an empty name
+        MakeChildPath(child.Uid.FullPath);
         ChildItemData stored = child;
         std::erase_if(stored.Properties,
                       [](const auto& set) { return !AreStored(set.first, set.second); });
@@ -98,8 +100,18 @@ public:
     void Close() override { Commit(); }
 
 private:
+    // Storages read a name up to its first NUL.
+    static void CheckName(const Common::String& name) {
+        if (name.find(u'\0') != name.npos)
+            throw Common::Error(Messages::InvalidUsage).With("path", name);
+    }
+    std::shared_ptr<PathBuilder> MakeChildPath(const Common::String& name) const {
+        CheckName(name);
+        return path_->AddChild(name);  // refuses an empty one
+    }
+
     std::shared_ptr<ItemWriter> CreateItem(uint32_t rank, const ItemUid& uid, bool is_referenced) {
-        auto path = path_->AddChild(uid.FullPath);  // first, since it refuses an empty name
+        auto path = MakeChildPath(uid.FullPath);  // first, since it may refuse the name
         return std::make_shared<SimpleItemWriter>(
             session_, session_->CreateItem(item_, rank, uid, is_referenced), std::move(path),
             mode_);

@@ -6,6 +6,7 @@
 #include "archive/items/copy_item_data.h"
 #include "archive/items/messages.h"
 #include "archive/items/readers/item_reference.h"
+#include "archive/items/readers/propagate_actual_uid.h"
 #include "archive/sessions/client/adaptive_compression.h"
 #include "archive/sessions/client/blob_encryption.h"
 #include "backup/crypt/crypt_wrapping.h"
@@ -31,38 +32,47 @@ public:
                            const ArchiveOpenParameters& parameters)
         : resolver_(std::move(resolver)),
           password_(parameters.WriteOptions->ArchiveProtection.Password),
-          target_compression_(GetWriteCompressionLevel(parameters)),
+          target_{GetWriteCompressionLevel(parameters), {}},
           target_version_(parameters.ArchiveVersion) {
         if (IsArchivePasswordProtected(parameters))
-            target_key_ = RecoverKey(parameters.WriteOptions->Backup.EncryptionKeyInfo);
+            target_.KeyRecord = parameters.WriteOptions->Backup.EncryptionKeyInfo;
+    }
+
+    bool IsStoredAlike(int64_t backup_time) override {
+        const auto known = alike_.find(backup_time);
+        if (known != alike_.end()) return known->second;
+        const auto item = resolver_->Find({kSessionItemName, kSessionItemType, backup_time});
+        const bool is_alike =
+            !item || !HasArchiveSessionInfo(*item) || IsAlike(FindBackup(backup_time), target_);
+        return alike_[backup_time] = is_alike;
     }
 
     void Copy(const ItemUid& uid, const std::shared_ptr<DataReader>& source,
               const std::shared_ptr<ItemWriter>& target) override {
         CopyItemProperties(*source, *target);
         if (source->GetBlobs().empty()) return;
-        const Backup& backup = FindBackup(ReadActualUid(*source).value_or(uid).BackupTime);
+        const StoredForm& form = FindBackup(ReadActualUid(*source).value_or(uid).BackupTime);
 
         std::shared_ptr<DataReader> reader = source;
-        if (!backup.Key.empty()) reader = CreateDecryptingDataReader(reader, backup.Key);
-        if (NeedsCoding(backup.Compression, target_compression_))
+        if (form.KeyRecord) reader = CreateDecryptingDataReader(reader, GetKey(form));
+        if (NeedsCoding(form.Compression, target_.Compression))
             reader = CreateDecompressingDataReader(reader);
 
         std::shared_ptr<ItemWriter> writer = target;
-        if (!target_key_.empty()) writer = CreateEncryptingItemWriter(writer, target_key_);
-        if (NeedsCoding(target_compression_, backup.Compression))
-            writer = CreateAdaptiveCompressingItemWriter(writer, target_compression_);
+        if (target_.KeyRecord) writer = CreateEncryptingItemWriter(writer, GetKey(target_));
+        if (NeedsCoding(target_.Compression, form.Compression))
+            writer = CreateAdaptiveCompressingItemWriter(writer, target_.Compression);
         CopyBlobs(*reader, *writer);
     }
 
 private:
-    // How the blobs of an earlier backup are stored.
-    struct Backup {
+    // How the blobs of a backup are stored.
+    struct StoredForm {
         uint32_t Compression;
-        Crypto::KeyBlob Key;  // empty when they are not encrypted
+        std::optional<Crypto::KeyInformation> KeyRecord;  // nothing when they are not encrypted
     };
 
-    const Backup& FindBackup(int64_t time) {
+    const StoredForm& FindBackup(int64_t time) {
         const auto known = backups_.find(time);
         if (known != backups_.end()) return known->second;
 
@@ -72,26 +82,34 @@ private:
         const ArchiveSessionInfo info = ReadArchiveSessionInfo(*item, true);
         Common::CheckExpression(info.ArchiveVersion <= target_version_,
                                 "info.ArchiveVersion <= TargetVersion");
-        Backup backup{info.Compression, {}};
-        if (info.Encryption != 0) backup.Key = RecoverKey(info.EncryptionKeyInfo);
-        return backups_.emplace(time, std::move(backup)).first->second;
+        StoredForm form{info.Compression, {}};
+        if (info.Encryption != 0) form.KeyRecord = info.EncryptionKeyInfo;
+        return backups_.emplace(time, std::move(form)).first->second;
+    }
+
+    // All compressed data is read alike. The same key may have other records, too.
+    bool IsAlike(const StoredForm& one, const StoredForm& other) {
+        if ((one.Compression == 0) != (other.Compression == 0)) return false;
+        if (one.KeyRecord == other.KeyRecord) return true;
+        return one.KeyRecord && other.KeyRecord && GetKey(one) == GetKey(other);
     }
 
     // Takes long by design, and many backups may have the same record.
-    Crypto::KeyBlob RecoverKey(const Crypto::KeyInformation& record) {
-        const auto known = std::ranges::find(keys_, record, &RecoveredKey::first);
+    Crypto::KeyBlob GetKey(const StoredForm& form) {
+        const auto known = std::ranges::find(keys_, *form.KeyRecord, &RecoveredKey::first);
         if (known != keys_.end()) return known->second;
-        return keys_.emplace_back(record, GetRecoveredKey(password_, record)).second;
+        return keys_.emplace_back(*form.KeyRecord, GetRecoveredKey(password_, *form.KeyRecord))
+            .second;
     }
 
     using RecoveredKey = std::pair<Crypto::KeyInformation, Crypto::KeyBlob>;
 
     const std::shared_ptr<LinkResolver> resolver_;
     const Common::String password_;
-    const uint32_t target_compression_;
+    StoredForm target_;
     const uint32_t target_version_;
-    Crypto::KeyBlob target_key_;  // empty when the target isn't encrypted
-    std::map<int64_t, Backup> backups_;
+    std::map<int64_t, StoredForm> backups_;
+    std::map<int64_t, bool> alike_;
     std::vector<RecoveredKey> keys_;
 };
 
@@ -100,6 +118,39 @@ private:
 std::shared_ptr<ItemDataCopier> CreateBlobAdaptingItemCopier(
     std::shared_ptr<LinkResolver> resolver, const ArchiveOpenParameters& parameters) {
     return std::make_shared<BlobAdaptingItemCopier>(std::move(resolver), parameters);
+}
+
+void DeepCloneItems(const std::shared_ptr<ItemReader>& source, ItemWriter& parent,
+                    ItemDataCopier& copier, SelfCanceller& canceller) {
+    struct Copy {
+        ItemUid original;
+        std::shared_ptr<ItemWriter> writer;
+        std::unique_ptr<ItemReaderEnumerator> children;  // that are still to be copied
+    };
+    std::vector<Copy> copies;
+    const auto copy = [&](const std::shared_ptr<ItemReader>& item,
+                          const std::optional<ItemUid>& folder, ItemWriter& target) {
+        const ItemUid original = PropagateActualUid(*item, folder).value();
+        if (std::ranges::find(copies, original, &Copy::original) != copies.end())
+            throw Common::Error(Messages::ItemNotResolved, original.FullPath);
+        const auto writer = target.CreateChild(item->GetRank(), item->GetUid());
+        copier.Copy(original, item, writer);
+        copies.push_back({original, writer, item->GetChildren()});
+    };
+    copy(source, {}, parent);
+    while (!copies.empty()) {
+        canceller.ThrowIfCanceled();
+        const Copy& folder = copies.back();
+        if (folder.children->IsValid()) {
+            const auto child = folder.children->GetValue();
+            folder.children->MoveNext();
+            // Old backups may have items without a name, which no path leads to.
+            if (!child->GetUid().FullPath.empty()) copy(child, folder.original, *folder.writer);
+        } else {
+            folder.writer->Close();
+            copies.pop_back();
+        }
+    }
 }
 
 }  // namespace VizOdiziv

@@ -3,21 +3,33 @@
 #include "archive/items/item_writer.h"
 #include "archive/items/open_parameters.h"
 #include "archive/items/readers/link_resolver.h"
+#include "tasks/canceller.h"
 
 namespace VizOdiziv {
 
-// Copies properties and blobs of items from earlier backups of the archive, each compressed and
-// encrypted as its backup was, into one that is written with these parameters. One thread at a
-// time.
+// Copies items from earlier backups of the archive, each compressed and encrypted as its backup
+// was, into one that is written with these parameters. One thread at a time.
 class ItemDataCopier {
 public:
+    // Whether the new backup stores its blobs as that one does, so that it can have the same. One
+    // that doesn't tell how its blobs are stored counts as alike.
+    virtual bool IsStoredAlike(int64_t backup_time) = 0;
+
+    // The properties and blobs of one item.
     virtual void Copy(const ItemUid& uid, const std::shared_ptr<DataReader>& source,
                       const std::shared_ptr<ItemWriter>& target) = 0;
+
     virtual ~ItemDataCopier() = default;
 };
 
 // The parameters have write options.
 std::shared_ptr<ItemDataCopier> CreateBlobAdaptingItemCopier(
     std::shared_ptr<LinkResolver> resolver, const ArchiveOpenParameters& parameters);
+
+// Copies an item that a reference has led to, with all that is below it. The copies belong to the
+// new backup, as their uids say; those of the originals tell how the data is stored. Throws
+// ItemNotResolved when an item is found again below itself.
+void DeepCloneItems(const std::shared_ptr<ItemReader>& source, ItemWriter& parent,
+                    ItemDataCopier& copier, SelfCanceller& canceller);
 
 }  // namespace VizOdiziv

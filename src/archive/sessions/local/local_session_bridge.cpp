@@ -7,6 +7,7 @@
 #include "archive/items/readers/grouped_item_reader.h"
 #include "archive/places/cached_place.h"
 #include "archive/places/guarded_place.h"
+#include "archive/places/locations/place_accessors.h"
 #include "archive/places/messages.h"
 #include "archive/places/raw_stream_place.h"
 #include "archive/places/stream_names.h"
@@ -296,9 +297,11 @@ void LocalArchiveSessionBridge::Open(const String& archive_name, uint32_t mode,
     Session session{archive, nullptr, nullptr};
     session.Read = std::make_shared<LocalReadSession>(
         CreateMultiStorageQueryProcessorFactory(readers, resolver, finder), canceller_, handles_);
+    const auto traits = archive->Place->GetLocationTraits();
+    const bool can_copy = !traits || CanCopyItems(*traits);
     session.Write = CreateWriteSessionOverItemWriters(
         IsAppendMode(mode) ? archive->Storages : std::vector<ItemStorage>(), canceller_, resolver,
-        parameters);
+        parameters, can_copy);
     {
         const Common::MutexGuard guard(archive->DeletionMutex);
         archive->Resolver = resolver;

@@ -8,8 +8,8 @@
 
 #include "archive/items/item_writer_decorators.h"
 #include "archive/items/messages.h"
-#include "archive/items/readers/propagate_actual_uid.h"
 #include "archive/items/thread_environment.h"
+#include "archive/places/locations/messages.h"
 #include "archive/sessions/local/item_copier.h"
 #include "archive/sessions/local/messages.h"
 #include "core/common/tracing.h"
@@ -29,7 +29,7 @@ constexpr size_t kMostPostponed = 10'000;
 struct OpenedItem {
     std::shared_ptr<ItemWriter> Writer;
     int64_t BackupTime = 0;
-    bool PostponeClosingWhileBlobsOpen = false;  // of its storage
+    StorageProperties Storage;
 };
 
 template <class Value>
@@ -58,15 +58,16 @@ public:
     WriteSessionOverItemWriters(const std::vector<ItemStorage>& storages,
                                 std::shared_ptr<Canceller> canceller,
                                 std::shared_ptr<LinkResolver> resolver,
-                                const ArchiveOpenParameters& parameters)
+                                const ArchiveOpenParameters& parameters, bool can_copy)
         : canceller_(std::move(canceller)),
+          can_copy_(can_copy),
+          is_synthetic_(parameters.WriteOptions && parameters.WriteOptions->CopiesReferencedItems),
           resolver_(std::move(resolver)),
+          copier_(parameters.WriteOptions ? CreateBlobAdaptingItemCopier(resolver_, parameters)
+                                          : nullptr),
           workflow_(MakeWorkflowSettings(parameters)) {
         for (const ItemStorage& storage : storages)
             if (storage.Writer) storages_.push_back(storage);
-        const auto& options = parameters.WriteOptions;
-        if (!storages_.empty() && options && options->CopiesReferencedItems)
-            copier_ = CreateBlobAdaptingItemCopier(resolver_, parameters);
         workflow_.Start();
     }
     ~WriteSessionOverItemWriters() override {
@@ -99,17 +100,26 @@ private:
     void RunPostponed();
 
     void AddReference(const OpenedItem& item, const ItemUid& uid);
-    void CopyItem(const std::shared_ptr<ItemReader>& source, ItemWriter& parent);
+
+    OpenedItem GetItem(uint64_t handle, Common::Here here = {}) {
+        const std::lock_guard guard(mutex_);
+        return Find(items_, handle, here);
+    }
     void Release();
 
     const std::shared_ptr<Canceller> canceller_;
+    const bool can_copy_;
+    const bool is_synthetic_;  // copies all that it refers to
+    const std::shared_ptr<LinkResolver> resolver_;
+    const std::shared_ptr<ItemDataCopier> copier_;  // null without write options
     Disposable validity_;
 
-    std::mutex mutex_;  // held for each operation; guards all below but the workflow
+    // Guards the next two. Never held while the worker writes: copying a folder may take hours.
+    std::mutex mutex_;
     std::vector<ItemStorage> storages_;
-    std::shared_ptr<LinkResolver> resolver_;
-    std::shared_ptr<ItemDataCopier> copier_;  // null: references are written as such
     std::map<uint64_t, OpenedItem> items_;
+
+    // The worker's alone, until it has ended.
     std::map<uint64_t, std::shared_ptr<RandomAccessOutputStream>> blobs_;
     std::deque<std::function<void()>> postponed_;
 
@@ -140,7 +150,7 @@ void WriteSessionOverItemWriters::OpenStorageItem(const String& storage_name, ui
         Common::CheckExpression(storage != storages_.end(), "it != container.end()");
         items_[item_handle] = {
             storage->Writer->OpenRoot(options ? *options : PropertyTree(), resolver_), 0,
-            storage->Properties.PostponeClosingWhileBlobsOpen};
+            storage->Properties};
     } catch (const Error& error) {
         throw Error(Messages::DataStoreNotOpened, storage_name).AddReason(error);
     }
@@ -186,8 +196,6 @@ void WriteSessionOverItemWriters::Release() {
     blobs_.clear();
     postponed_.clear();
     while (!items_.empty()) items_.erase(std::prev(items_.end()));  // children before their parents
-    copier_.reset();
-    resolver_.reset();
     storages_.clear();
 }
 
@@ -202,7 +210,6 @@ void WriteSessionOverItemWriters::ExecuteBatch(WriteOperationsBatch& batch) {
         const auto execute = [&](auto& operations) {
             Execute(TakeNext(operations, next[size_t(kind)]));
         };
-        const std::lock_guard guard(mutex_);
         switch (kind) {
             case WriteOperationKind::CreateItem:
                 execute(batch.CreateItems);
@@ -233,16 +240,17 @@ void WriteSessionOverItemWriters::ExecuteBatch(WriteOperationsBatch& batch) {
 }
 
 void WriteSessionOverItemWriters::Execute(CreateItemOperation operation) {
-    const OpenedItem& parent = Find(items_, operation.ParentHandle);
-    auto writer = operation.Referenced
-                      ? parent.Writer->CreateReferencedChild(operation.Rank, operation.Uid)
-                      : parent.Writer->CreateChild(operation.Rank, operation.Uid);
-    items_[operation.Handle] = {std::move(writer), operation.Uid.BackupTime,
-                                parent.PostponeClosingWhileBlobsOpen};
+    OpenedItem item = GetItem(operation.ParentHandle);
+    item.Writer = operation.Referenced
+                      ? item.Writer->CreateReferencedChild(operation.Rank, operation.Uid)
+                      : item.Writer->CreateChild(operation.Rank, operation.Uid);
+    item.BackupTime = operation.Uid.BackupTime;
+    const std::lock_guard guard(mutex_);
+    items_[operation.Handle] = std::move(item);
 }
 
 void WriteSessionOverItemWriters::Execute(UpdateItemOperation operation) {
-    const OpenedItem& item = Find(items_, operation.Handle);
+    const OpenedItem item = GetItem(operation.Handle);
     for (const auto& [rank, properties] : operation.Properties)
         item.Writer->WriteProperties(rank, properties);
     if (!operation.References.empty())
@@ -253,15 +261,18 @@ void WriteSessionOverItemWriters::Execute(UpdateItemOperation operation) {
 }
 
 void WriteSessionOverItemWriters::Execute(CloseItemOperation operation) {
-    OpenedItem item = std::move(Find(items_, operation.Handle));
-    items_.erase(operation.Handle);
+    OpenedItem item = GetItem(operation.Handle);
+    {
+        const std::lock_guard guard(mutex_);
+        items_.erase(operation.Handle);
+    }
     RunBetweenBlobs(item, [writer = std::move(item.Writer), commit = operation.Commit] {
         if (commit) writer->Close();
     });
 }
 
 void WriteSessionOverItemWriters::Execute(CreateBlobOperation operation) {
-    blobs_[operation.Handle] = Find(items_, operation.ItemHandle).Writer->CreateBlob(operation.Tag);
+    blobs_[operation.Handle] = GetItem(operation.ItemHandle).Writer->CreateBlob(operation.Tag);
 }
 
 void WriteSessionOverItemWriters::Execute(AppendBlobOperation operation) {
@@ -286,7 +297,7 @@ void WriteSessionOverItemWriters::Execute(CloseBlobOperation operation) {
 }
 
 void WriteSessionOverItemWriters::Execute(AddItemOperation operation) {
-    const OpenedItem& parent = Find(items_, operation.ParentHandle);
+    const OpenedItem parent = GetItem(operation.ParentHandle);
     ChildItemData child{operation.Rank, std::move(operation.Uid), std::move(operation.Properties)};
     if (operation.Blob) {
         child.Blob = {operation.Blob->Tag, std::move(operation.Blob->Data)};
@@ -297,15 +308,15 @@ void WriteSessionOverItemWriters::Execute(AddItemOperation operation) {
 }
 
 void WriteSessionOverItemWriters::Execute(AddBlobOperation operation) {
-    Find(items_, operation.ItemHandle)
-        .Writer->WriteBlob({operation.Tag, std::move(operation.Data)});
+    GetItem(operation.ItemHandle).Writer->WriteBlob({operation.Tag, std::move(operation.Data)});
 }
 
 void WriteSessionOverItemWriters::RunBetweenBlobs(const OpenedItem& item,
                                                   std::function<void()> work) {
-    if (blobs_.empty() || !(item.PostponeClosingWhileBlobsOpen || copier_)) return work();
+    if (blobs_.empty() || !(item.Storage.PostponeClosingWhileBlobsOpen || is_synthetic_))
+        return work();
     postponed_.push_back(std::move(work));
-    if (postponed_.size() == kMostPostponed && !copier_) RunPostponed();
+    if (postponed_.size() == kMostPostponed && !is_synthetic_) RunPostponed();
 }
 
 void WriteSessionOverItemWriters::RunPostponed() {
@@ -316,50 +327,24 @@ void WriteSessionOverItemWriters::RunPostponed() {
 }
 
 void WriteSessionOverItemWriters::AddReference(const OpenedItem& item, const ItemUid& uid) {
-    if (!copier_) return item.Writer->AddChildReference(uid);
+    const bool is_link = item.Storage.SharesBlobs && uid.BackupTime != item.BackupTime;
+    const bool misleads = is_link && copier_ && !copier_->IsStoredAlike(uid.BackupTime);
+    if (!is_synthetic_ && !misleads) return item.Writer->AddChildReference(uid);
+    if (!can_copy_)
+        throw Error(Messages::ItemNotResolved, uid.FullPath)
+            .AddReason(Error(Messages::NoSyntheticBackupOnTape));
     BackupTimeOverridingItemWriter target(item.Writer, 0, item.BackupTime);
-    CopyItem(resolver_->Resolve(uid, item.BackupTime), target);
-}
-
-// With all that is below it. The copies belong to the new backup, as their uids say; those of the
-// originals tell how the data is stored.
-void WriteSessionOverItemWriters::CopyItem(const std::shared_ptr<ItemReader>& source,
-                                           ItemWriter& parent) {
-    struct Copy {
-        std::optional<ItemUid> original;
-        std::shared_ptr<ItemWriter> writer;
-        std::unique_ptr<ItemReaderEnumerator> children;  // that are still to be copied
-    };
-    const auto copy = [this](const std::shared_ptr<ItemReader>& item,
-                             const std::optional<ItemUid>& folder, ItemWriter& target) {
-        const auto original = PropagateActualUid(*item, folder);
-        auto writer = target.CreateChild(item->GetRank(), item->GetUid());
-        copier_->Copy(original.value(), item, writer);
-        return Copy{original, std::move(writer), item->GetChildren()};
-    };
-    std::vector<Copy> copies;
-    copies.push_back(copy(source, {}, parent));
-    while (!copies.empty()) {
-        canceller_->ThrowIfCanceled();
-        Copy& folder = copies.back();
-        if (folder.children->IsValid()) {
-            const auto child = folder.children->GetValue();
-            folder.children->MoveNext();
-            copies.push_back(copy(child, folder.original, *folder.writer));
-        } else {
-            folder.writer->Close();
-            copies.pop_back();
-        }
-    }
+    DeepCloneItems(resolver_->Resolve(uid, item.BackupTime), target, *copier_, *canceller_);
 }
 
 }  // namespace
 
 std::shared_ptr<WriteSession> CreateWriteSessionOverItemWriters(
     const std::vector<ItemStorage>& storages, std::shared_ptr<Canceller> canceller,
-    std::shared_ptr<LinkResolver> resolver, const ArchiveOpenParameters& parameters) {
+    std::shared_ptr<LinkResolver> resolver, const ArchiveOpenParameters& parameters,
+    bool can_copy) {
     return std::make_shared<WriteSessionOverItemWriters>(storages, std::move(canceller),
-                                                         std::move(resolver), parameters);
+                                                         std::move(resolver), parameters, can_copy);
 }
 
 }  // namespace VizOdiziv

@@ -31,9 +31,11 @@ public:
     virtual ~WriteSession() = default;  // closes it without a commit
 };
 
-// Writes into those of the storages that have a writer.
+// Writes into those of the storages that have a writer. A reference is copied where a link would
+// show blobs that are stored otherwise than those of the new backup; if it can't be, that is an
+// error.
 std::shared_ptr<WriteSession> CreateWriteSessionOverItemWriters(
     const std::vector<ItemStorage>& storages, std::shared_ptr<Canceller> canceller,
-    std::shared_ptr<LinkResolver> resolver, const ArchiveOpenParameters& parameters);
+    std::shared_ptr<LinkResolver> resolver, const ArchiveOpenParameters& parameters, bool can_copy);
 
 }  // namespace VizOdiziv

@@ -23,8 +23,8 @@ constexpr size_t kKeptReplies = kSessionWorkers;
 constexpr uint64_t kMostSessionless = 1024;  // that wait
 
 // Behind it comes the result, if there is no error.
-RecordBytes BuildReplyHead(const Error& error, size_t result_size = 0) {
-    FlatSerializer to(kProtocolFormat, Serialization::Utf8Strings);
+RecordBytes BuildReplyHead(uint8_t format_version, const Error& error, size_t result_size = 0) {
+    FlatSerializer to(format_version, GetFlags(format_version));
     to.Write(1, error);
     if (!error) to.WriteBlobHead(2, result_size);
     return to.TakeResult();
@@ -88,14 +88,15 @@ bool Reply::IsComplete() {
 
 void Reply::Complete(const Error& error, RecordBytes result) {
     std::unique_lock lock(mutex_);
-    head_ = BuildReplyHead(error, result.size());
+    head_ = BuildReplyHead(format_version_, error, result.size());
     result_ = std::move(result);
     const auto deliveries = std::exchange(waiting_, {});
     lock.unlock();
     for (const Delivery& delivery : deliveries) Send(delivery);
 }
 
-std::pair<std::shared_ptr<Reply>, bool> ClientSession::FindOrAddReply(uint64_t handle) {
+std::pair<std::shared_ptr<Reply>, bool> ClientSession::FindOrAddReply(uint64_t handle,
+                                                                      uint8_t format_version) {
     const std::lock_guard lock(mutex_);
     if (const auto known = replies_.find(handle); known != replies_.end())
         return {known->second, false};
@@ -106,7 +107,7 @@ std::pair<std::shared_ptr<Reply>, bool> ClientSession::FindOrAddReply(uint64_t h
         forgotten_.insert(reply->first);
         replies_.erase(reply);
     }
-    return {replies_[handle] = std::make_shared<Reply>(), true};
+    return {replies_[handle] = std::make_shared<Reply>(format_version), true};
 }
 
 // ---- Calls
@@ -130,13 +131,15 @@ void MethodDispatcher::Stop() {
 
 void MethodDispatcher::Process(const std::shared_ptr<Connection>& connection, uint64_t request_id,
                                Connectivity::Packet packet) {
+    uint8_t format_version = kProtocolFormat;  // until the call tells its own
     try {
-        Dispatch(connection, request_id, packet);
+        Dispatch(connection, request_id, packet, format_version);
     } catch (...) {
         const Error reason = Common::ConvertAnyExceptionToError();
         Common::TraceErrorAtLevel1(reason);
         connection->SendReply(
-            request_id, BuildReplyHead(Error(Messages::RequestNotProcessed).AddReason(reason)));
+            request_id,
+            BuildReplyHead(format_version, Error(Messages::RequestNotProcessed).AddReason(reason)));
     }
 }
 
@@ -147,33 +150,36 @@ const RemoteMethod& MethodDispatcher::FindMethod(const MethodIdentity& identity,
     const RemoteMethod& method = found->second;
     if (version < method.FirstVersion)
         throw Error(Messages::MethodNotAvailable, identity.MethodId, identity.ComponentId, version);
-    if (version > method.LatestVersion)
+    const uint32_t latest = GetComponentInfo(identity.ComponentId).GetContentVersion();
+    if (version > latest)
         throw Error(Messages::MethodVersionNotSupported, version, identity.MethodId,
-                    identity.ComponentId, method.LatestVersion);
+                    identity.ComponentId, latest);
     return method;
 }
 
 void MethodDispatcher::Dispatch(const std::shared_ptr<Connection>& connection, uint64_t request_id,
-                                Connectivity::Packet packet) {
+                                Connectivity::Packet packet, uint8_t& format_version) {
     FlatDeserializer call(packet.data(), packet.size(), Serialization::Utf8Strings);
     const uint64_t handle = call.ReadUInt64(1);
     const auto bytes = call.ReadBlobView(2);
     FlatDeserializer body(bytes.data(), bytes.size(), Serialization::Utf8Strings);
+    format_version = body.GetFormatVersion();
     const uint32_t component = body.ReadUInt32(1);
     const RemoteMethod& method =
         FindMethod({component, body.ReadUInt32(2)}, body.GetContentVersion());
 
-    auto reply = std::make_shared<Reply>();
+    auto reply = std::make_shared<Reply>(format_version);
     if (!method.IsSessionless) {
         if (!find_session_) throw Error(Messages::StreamOperationNotSupported);
         bool is_first;
-        std::tie(reply, is_first) = find_session_(*connection)->FindOrAddReply(handle);
+        std::tie(reply, is_first) =
+            find_session_(*connection)->FindOrAddReply(handle, format_version);
         if (!is_first) return reply->Attach(connection, request_id);
     }
     reply->Attach(connection, request_id);
     try {
-        const auto context =
-            std::make_shared<SimpleOperationalContext>(*connection, body.GetContentVersion());
+        const auto context = std::make_shared<SimpleOperationalContext>(*connection, format_version,
+                                                                        body.GetContentVersion());
         auto task = std::make_shared<Concurrency::FunctionTask>(
             [call = method.Prepare(body), context, reply] { Run(call, *context, *reply); });
         auto& workflow = method.IsSessionless ? sessionless_ : of_sessions_;

@@ -9,9 +9,11 @@
 
 namespace VizOdiziv {
 
-// The answer to one call, for each delivery of it.
+// The answer to one call, in the call's format, for each delivery of it.
 class Reply {
 public:
+    explicit Reply(uint8_t format_version) : format_version_(format_version) {}
+
     void Attach(const std::weak_ptr<Connectivity::Connection>& connection, uint64_t request_id);
     void Complete(const Common::Error& error, RecordBytes result = {});
     bool IsComplete();
@@ -23,6 +25,7 @@ private:
     };
     void Send(const Delivery& delivery) const;
 
+    const uint8_t format_version_;
     std::mutex mutex_;
     RecordBytes head_, result_;  // of the reply; they stay as they are once the call has ended
     std::vector<Delivery> waiting_;
@@ -33,7 +36,7 @@ class ClientSession {
 public:
     // The reply under that handle; a new one for the first delivery, which has to run the call.
     // Throws when the call has run so long ago that its reply is gone.
-    std::pair<std::shared_ptr<Reply>, bool> FindOrAddReply(uint64_t handle);
+    std::pair<std::shared_ptr<Reply>, bool> FindOrAddReply(uint64_t handle, uint8_t format_version);
 
 private:
     std::mutex mutex_;
@@ -43,8 +46,7 @@ private:
 
 struct RemoteMethod {
     MethodIdentity Identity;
-    uint8_t FirstVersion = 1;  // of the content, as callers have it
-    uint8_t LatestVersion = 1;
+    uint8_t FirstVersion = 1;   // of the content, as callers have it; the latest is the component's
     bool IsSessionless = true;  // otherwise a call runs once, however often it is delivered
 
     // Reads the arguments at once; what it gives then runs the call on a worker, for its result.
@@ -69,7 +71,7 @@ public:
 
 private:
     void Dispatch(const std::shared_ptr<Connectivity::Connection>& connection, uint64_t request_id,
-                  Connectivity::Packet packet);
+                  Connectivity::Packet packet, uint8_t& format_version);
     const RemoteMethod& FindMethod(const MethodIdentity& identity, uint8_t version) const;
 
     std::map<MethodIdentity, RemoteMethod> methods_;
@@ -106,19 +108,17 @@ ArgumentsOf<Parameters...> GetParameters(const std::function<void(Parameters...)
 template <class Function>
 RemoteMethod MakeMethod(const MethodIdentity& identity, bool is_sessionless, Function function) {
     using Arguments = decltype(Detail::GetParameters(std::function(function)));
-    RemoteMethod method{.Identity = identity,
-                        .FirstVersion = 1,
-                        .LatestVersion = GetContentVersion(identity.ComponentId),
-                        .IsSessionless = is_sessionless,
-                        .Prepare = {}};
+    RemoteMethod method{
+        .Identity = identity, .FirstVersion = 1, .IsSessionless = is_sessionless, .Prepare = {}};
     method.Prepare = [function = std::move(function)](Serialization::FlatDeserializer& body) {
         auto arguments = std::make_shared<typename Arguments::Values>();
         uint8_t tag = 0;
         std::apply([&](auto&... values) { (Serialization::ReadField(body, ++tag, values), ...); },
                    *arguments);
-        return [function, arguments, version = body.GetContentVersion()] {
+        return [function, arguments, format = body.GetFormatVersion(),
+                version = body.GetContentVersion()] {
             std::apply(function, *arguments);
-            Serialization::FlatSerializer to(kProtocolFormat, version, Serialization::Utf8Strings);
+            Serialization::FlatSerializer to(format, version, GetFlags(format));
             Arguments::WriteResult(to, *arguments);
             return to.TakeResult();
         };

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "archive/sessions/remote/component_info.h"
 #include "io/buffer.h"
 #include "network/connection.h"
 #include "serialization/flat_record.h"
@@ -21,15 +22,11 @@ struct MethodIdentity {
     auto operator<=>(const MethodIdentity&) const = default;
 };
 
-enum RemoteComponent : uint32_t {
-    ServerServices = 0,   // of the agent that is called, for its clients
-    ClientServices = 1,   // of the client, for that agent
-    ArchiveBridge = 324,  // archive sessions: session_methods.h
-};
+constexpr uint8_t kProtocolFormat = 3;  // of the calls that this side makes
 
-constexpr uint8_t kProtocolFormat = 3;
-constexpr uint8_t GetContentVersion(uint32_t component) {
-    return component == ArchiveBridge ? 17 : 1;
+// A reply has the format of its call. Before format 3 UTF-16 texts are sent as they are.
+constexpr uint32_t GetFlags(uint8_t format_version) {
+    return format_version < 3 ? 0u : uint32_t{Serialization::Utf8Strings};
 }
 
 using RecordBytes = std::vector<uint8_t>;
@@ -65,7 +62,8 @@ void ReadChanged(Serialization::FlatDeserializer& from, uint8_t tag, const T& ar
 
 template <class... Arguments>
 RecordBytes SerializeRequest(const MethodIdentity& method, const Arguments&... arguments) {
-    Serialization::FlatSerializer to(kProtocolFormat, GetContentVersion(method.ComponentId),
+    Serialization::FlatSerializer to(kProtocolFormat,
+                                     GetComponentInfo(method.ComponentId).GetContentVersion(),
                                      Serialization::Utf8Strings);
     to.WriteUInt32(1, method.ComponentId);
     to.WriteUInt32(2, method.MethodId);

@@ -101,7 +101,7 @@ public:
         uint64_t session = 0;
         Execute(CREATE_SESSION, Out(session));
         if (!SetCreatedSession(session)) throw Error(Messages::Canceled);
-        ExecuteOrClose(OPEN, session, archive_name, mode, parameters);
+        ExecuteOrRollBack(OPEN, session, archive_name, mode, parameters);
         session_ = session;
     }
 
@@ -115,7 +115,10 @@ public:
         executor_->Cancel(session ? MakeRequest(CANCEL, session) : RecordBytes());
     }
 
-    void Close(bool commit) override { ExecuteOrClose(CLOSE, session_.Get(), commit); }
+    void Close(bool commit) override {
+        if (!commit) return RollBack(session_.Get());
+        ExecuteOrRollBack(CLOSE, session_.Get(), commit);
+    }
 
     // ---- Reading
 
@@ -130,7 +133,7 @@ public:
         return std::move(frame.Items);
     }
     void CancelView(uint64_t view) override { Call(CANCEL_VIEW, view); }
-    void CloseView(uint64_t view) override { Call(CLOSE_VIEW, view, view); }
+    void CloseView(uint64_t view) override { Free(CLOSE_VIEW, view, view); }
 
     uint64_t OpenBlob(uint64_t view, uint64_t item_id, uint8_t tag) override {
         uint64_t blob = 0;
@@ -148,7 +151,7 @@ public:
         Call(READ_BLOCK, blob, offset, size, sequential, Out(bytes));
         return CreateBufferOverBlob(std::move(bytes));
     }
-    void CloseBlob(uint64_t blob) override { Call(CLOSE_BLOB, blob); }
+    void CloseBlob(uint64_t blob) override { Free(CLOSE_BLOB, blob); }
 
     // ---- Writing
 
@@ -216,20 +219,30 @@ private:
         Execute(method, session_.Get(), arguments...);
     }
 
+    // Whoever lets go of a view or a blob doesn't wait for an agent that has gone.
+    template <class... Arguments>
+    void Free(SessionMethod method, const Arguments&... arguments) {
+        DecodeReply(executor_->ExecuteOnce(MakeRequest(method, session_.Get(), arguments...)));
+    }
+
     // A cancel may end a call without an answer: then the archive is open over there, or about to
     // be. It doesn't stay so.
     template <class... Arguments>
-    void ExecuteOrClose(SessionMethod method, uint64_t session, const Arguments&... arguments) {
+    void ExecuteOrRollBack(SessionMethod method, uint64_t session, const Arguments&... arguments) {
         try {
             Execute(method, session, arguments...);
         } catch (const Error& error) {
             if (error.GetCode() == Messages::Canceled.code)
-                Common::TraceExceptionOf([&] {
-                    Execute(CANCEL, session);
-                    Execute(CLOSE, session, false);
-                });
+                Common::TraceExceptionOf([&] { RollBack(session); });
             throw;
         }
+    }
+
+    // The calls that are under way are of no use any more, and an agent that has gone isn't waited
+    // for.
+    void RollBack(uint64_t session) {
+        executor_->Cancel({});
+        Execute(CLOSE, session, false);
     }
 
     bool SetCreatedSession(uint64_t session) {

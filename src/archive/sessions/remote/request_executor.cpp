@@ -15,6 +15,7 @@
 namespace VizOdiziv {
 namespace {
 
+using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 using Common::Error;
 using Connectivity::Connection;
@@ -46,38 +47,50 @@ struct Waits final : CancelCallback {
     bool IsClosed = false;  // the executor ends
 };
 
-// Sends packet after packet, not faster than the limit.
-class LimitedSender {
-public:
-    explicit LimitedSender(int64_t limit) { limiter_->SetSpeedLimit(limit); }
+// A call as it goes out, over each connection in the same way.
+struct OutgoingCall {
+    uint64_t Handle;
+    std::shared_ptr<const RecordBytes> Body;
+};
 
-    bool Send(Connection& connection, uint64_t handle, const RecordBytes& call,
-              const std::shared_ptr<Connectivity::ReplyHandler>& handler) {
-        const std::lock_guard turn(turn_);
-        limiter_->Throttle();
-        limiter_->BeginTransfer();
-        const bool is_sent = SendCall(connection, handle, call, handler);
-        if (is_sent) limiter_->EndTransfer(call.size());
-        return is_sent;
+// Sends call after call, not faster than the limit, on a thread of its own: an agent that takes
+// nothing any more holds whoever sends, and those who wait for a reply have to look at their time.
+class Sender {
+public:
+    explicit Sender(int64_t speed_limit) {
+        limiter_->SetSpeedLimit(speed_limit);
+        thread_.Start();
     }
 
-    // False when others are still sending by then.
-    bool WaitForTurn(std::chrono::milliseconds timeout) {
-        // Of the locks with a time limit the thread sanitizer knows only those by this clock.
-        return std::unique_lock(turn_, std::chrono::system_clock::now() + timeout).owns_lock();
+    void Send(std::shared_ptr<Connection> connection, const OutgoingCall& call,
+              std::shared_ptr<Connectivity::ReplyHandler> handler,
+              std::function<void()> on_failure) {
+        const auto send = [=, this] {
+            bool is_sent = false;
+            Common::TraceExceptionOf([&] {
+                limiter_->Throttle();
+                limiter_->BeginTransfer();
+                is_sent = SendCall(*connection, call.Handle, *call.Body, handler);
+                if (is_sent) limiter_->EndTransfer(call.Body->size());
+            });
+            if (!is_sent) on_failure();
+        };
+        if (!thread_.PushTask(std::make_shared<Concurrency::FunctionTask>(send), 1)) on_failure();
     }
 
 private:
-    std::timed_mutex turn_;
     const std::shared_ptr<RemotingUtils::SpeedLimitator> limiter_ =
         RemotingUtils::CreateSpeedLimitator();
+    Concurrency::SimpleTaskWorkflow thread_{{{nullptr, 1, false}, {}}};
 };
 
 // One connection. It breaks once, for good.
-class Link final : Connectivity::ConnectionStatusHandler, Connectivity::ConnectionRequestHandler {
+class Link final : public std::enable_shared_from_this<Link>,
+                   Connectivity::ConnectionStatusHandler,
+                   Connectivity::ConnectionRequestHandler {
 public:
-    Link(std::shared_ptr<Connection> connection, std::shared_ptr<Waits> waits,
-         LimitedSender& sender, MethodDispatcher& dispatcher)
+    Link(std::shared_ptr<Connection> connection, std::shared_ptr<Waits> waits, Sender& sender,
+         MethodDispatcher& dispatcher)
         : waits_(std::move(waits)),
           sender_(sender),
           dispatcher_(dispatcher),
@@ -93,34 +106,33 @@ public:
 
     void Start() { connection_->Start(); }
 
-    // Waits for the reply; after a cancel, or if it is limited from the start, no longer than the
-    // timeout. Nothing once the link is broken.
-    std::optional<RecordBytes> Call(uint64_t handle, const RecordBytes& body,
-                                    std::chrono::milliseconds timeout, bool is_limited) {
-        const auto start = Clock::now();
-        const auto call = std::make_shared<PendingCall>(waits_);
-        if (!sender_.Send(*connection_, handle, body, call)) {
-            Break(Error(Messages::RequestNotSent));
-            return {};
-        }
-        std::unique_lock lock(waits_->Mutex);
-        while (!call->Reply && !is_broken_ && !waits_->IsClosed) {
-            if (!is_limited && !waits_->CancelledAt) {
-                waits_->Changed.wait(lock);
-                continue;
-            }
-            const auto end = std::max(start, waits_->CancelledAt.value_or(start)) + timeout;
-            if (Clock::now() >= end) {
-                lock.unlock();
-                Break(Error(Messages::ConnectionClosed));
-                return {};
-            }
-            waits_->Changed.wait_until(lock, end);
-        }
-        return std::move(call->Reply);
+    // Nobody waits until the call has gone out. A failure breaks the link.
+    void Send(const OutgoingCall& call,
+              const std::shared_ptr<Connectivity::ReplyHandler>& handler = {}) {
+        sender_.Send(connection_, call, handler,
+                     [link = shared_from_this()] { link->Break(Error(Messages::RequestNotSent)); });
     }
 
-    void Send(uint64_t handle, const RecordBytes& call) { SendCall(*connection_, handle, call); }
+    // Sends it and waits for the reply; after a cancel, or if it is limited from the start, no
+    // longer than the timeout.
+    std::optional<RecordBytes> Execute(const OutgoingCall& call, std::chrono::milliseconds timeout,
+                                       bool is_limited) {
+        const auto start = Clock::now();
+        const auto pending = std::make_shared<PendingCall>(waits_);
+        Send(call, pending);
+        std::unique_lock lock(waits_->Mutex);
+        bool is_late = false;
+        while (!pending->Reply && !is_broken_ && !waits_->IsClosed && !is_late) {
+            if (is_limited || waits_->CancelledAt) {
+                const auto end = std::max(start, waits_->CancelledAt.value_or(start)) + timeout;
+                is_late = waits_->Changed.wait_until(lock, end) == std::cv_status::timeout;
+            } else {
+                waits_->Changed.wait(lock);
+            }
+        }
+        is_silent_ = !pending->Reply;
+        return std::move(pending->Reply);
+    }
 
     void Break(const Error& reason) {
         {
@@ -134,6 +146,11 @@ public:
     bool IsBroken() const {
         const std::lock_guard lock(waits_->Mutex);
         return is_broken_;
+    }
+    // The last call that ended had no answer.
+    bool IsSilent() const {
+        const std::lock_guard lock(waits_->Mutex);
+        return is_silent_;
     }
     Error GetReason() const {
         const std::lock_guard lock(waits_->Mutex);
@@ -171,9 +188,9 @@ private:
     void OnRequestAbandoned(Connection&, uint64_t) override {}
 
     const std::shared_ptr<Waits> waits_;
-    LimitedSender& sender_;
+    Sender& sender_;
     MethodDispatcher& dispatcher_;
-    bool is_broken_ = false;
+    bool is_broken_ = false, is_silent_ = false;
     Error reason_;
     const std::shared_ptr<Connection> connection_;
 };
@@ -185,13 +202,11 @@ public:
         : connect_(std::move(connect)),
           settings_(settings),
           contexts_(std::move(contexts)),
-          sender_(Backup::Utils::GetSpeedLimit(settings.Speed)) {
-        cancel_workflow_.Start();
-    }
+          sender_(Backup::Utils::GetSpeedLimit(settings.Speed)) {}
 
     void Connect(Canceller& canceller) {
-        cancellation_ = canceller.RegisterCancelCallback(waits_);
-        Attempts attempts{GetReattemptsCount(), false};
+        const auto registration = canceller.RegisterCancelCallback(waits_);
+        Attempts attempts{.Left = GetReattemptsCount()};
         Error reason;
         {
             const std::lock_guard lock(connecting_);
@@ -206,56 +221,76 @@ public:
         waits_->Cancel(true);
         if (const auto link = GetLink()) link->Break(Error(Messages::ConnectionClosed));
         dispatcher_.Stop();
-        cancel_workflow_.Terminate(Error(Messages::ConnectionClosed));
-        cancel_workflow_.Stop();
     }
 
-    RecordBytes Execute(const RecordBytes& call) override {
-        const uint64_t handle = ++last_handle_;
+    RecordBytes Execute(RecordBytes body) override {
+        const OutgoingCall call = MakeCall(std::move(body));
         for (Attempts attempts = StartAttempts();;) {
-            Error reason;
-            if (const auto link = GetLink()) {
-                if (auto reply = link->Call(handle, call, settings_.ConnectionTimeout, false))
+            const auto link = GetLink();
+            if (link && !link->IsBroken()) {
+                attempts.IsSent = true;
+                if (auto reply = link->Execute(call, settings_.ConnectionTimeout, false))
                     return std::move(*reply);
-                reason = link->GetReason();
-                Common::TraceErrorAtLevel4(reason);
+                link->Break(Error(Messages::ConnectionClosed));
+                Common::TraceErrorAtLevel4(link->GetReason());
             }
-            ConnectAgain(attempts, reason);
+            ConnectAgain(attempts, link ? link->GetReason() : Error());
         }
     }
 
-    void Cancel(RecordBytes call) override {
+    RecordBytes ExecuteOnce(RecordBytes body) override {
+        const auto link = GetLink();
+        if (link && !link->IsBroken()) {
+            // The link goes on: the agent, or a slow line, may be busy with other calls.
+            const auto timeout = link->IsSilent() ? 0ms : settings_.ConnectionTimeout;
+            if (auto reply = link->Execute(MakeCall(std::move(body)), timeout, true))
+                return std::move(*reply);
+        }
+        throw MakeUnavailableError(link ? link->GetReason() : Error());
+    }
+
+    void Cancel(RecordBytes body) override {
         waits_->OnCancel();
-        if (call.empty()) return;
-        const auto send = [this, handle = ++last_handle_, call = std::move(call)] {
-            const auto link = GetLink();
-            if (!link) return;
-            // An agent that takes nothing any more holds whoever sends: a call that can't look at
-            // its time.
-            if (sender_.WaitForTurn(settings_.ConnectionTimeout))
-                link->Send(handle, call);
-            else
-                link->Break(Error(Messages::ConnectionClosed));
-        };
-        if (!cancel_workflow_.PushTask(std::make_shared<Concurrency::FunctionTask>(send), 0))
-            throw Error(Messages::RequestNotSent).AddReason(cancel_workflow_.GetError());
+        if (body.empty()) return;
+        {
+            const std::lock_guard lock(waits_->Mutex);
+            cancel_ = MakeCall(std::move(body));
+        }
+        SendCancel();
     }
 
 private:
     // What one call has left, whoever connects.
     struct Attempts {
-        uint32_t Left;
-        bool IsAfterCancel;
+        uint32_t Left = 0;
+        bool IsAfterCancel = false;
+        uint32_t Answers = 0;  // of the user, as far as they have been used up
+        bool IsSent = false;
     };
 
     Attempts StartAttempts() const {
         const std::lock_guard lock(waits_->Mutex);
-        if (waits_->CancelledAt) return {1, true};
-        return {GetReattemptsCount(), false};
+        const bool is_cancelled = waits_->CancelledAt.has_value();
+        return {.Left = is_cancelled ? 1 : GetReattemptsCount(),
+                .IsAfterCancel = is_cancelled,
+                .Answers = answers_};
     }
     uint32_t GetReattemptsCount() const {
         const auto& handling = settings_.ErrorHandling;
         return handling.ReattemptOnError ? handling.ReattemptsCount : 0;
+    }
+
+    OutgoingCall MakeCall(RecordBytes body) {
+        return {++last_handle_, std::make_shared<const RecordBytes>(std::move(body))};
+    }
+
+    // Over the current link. The agent carries it out once, however often it comes.
+    void SendCancel() {
+        std::unique_lock lock(waits_->Mutex);
+        const auto link = link_;
+        const auto cancel = cancel_;
+        lock.unlock();
+        if (link && cancel) link->Send(*cancel);
     }
 
     std::shared_ptr<Link> GetLink() const {
@@ -271,6 +306,7 @@ private:
             ThrowIfCancelled(attempts);
             const auto link = GetLink();
             const bool is_connected = link && !link->IsBroken();
+            if (is_connected && !attempts.IsSent) return;
             if (has_given_up_ && !is_connected) throw MakeUnavailableError(reason);
             if (attempts.Left == 0) AskToGoOn(attempts, reason);
             --attempts.Left;
@@ -304,6 +340,7 @@ private:
             link->Start();
             OpenClientSession(*link);
             SetLink(link);
+            SendCancel();
             return true;
         } catch (...) {
             reason = Common::ConvertAnyExceptionToError();
@@ -314,9 +351,13 @@ private:
     }
 
     void OpenClientSession(Link& link) {
-        const auto reply = link.Call(kOpeningHandle, SerializeRequest(kOpenClientSession, session_),
-                                     settings_.ConnectionTimeout, true);
-        if (!reply) throw link.GetReason();
+        const auto body =
+            std::make_shared<const RecordBytes>(SerializeRequest(kOpenClientSession, session_));
+        const auto reply = link.Execute({kOpeningHandle, body}, settings_.ConnectionTimeout, true);
+        if (!reply) {
+            link.Break(Error(Messages::ConnectionClosed));
+            throw link.GetReason();
+        }
         Common::Guid session = session_;
         DecodeReply(*reply, Out(session));
 
@@ -335,21 +376,31 @@ private:
         return Error(Messages::NetworkUnavailable).AddReason(reason);
     }
 
+    // One answer holds for all calls that waited for it.
     void AskToGoOn(Attempts& attempts, const Error& reason) {
-        const Error error = MakeUnavailableError(reason);
-        has_given_up_ = true;
-        if (attempts.IsAfterCancel || settings_.ErrorHandling.SilentMode || !AskToRetry(error))
-            throw error;
-        has_given_up_ = false;
+        if (attempts.IsAfterCancel || attempts.Answers == answers_) {
+            const Error error = MakeUnavailableError(reason);
+            const bool is_silent = attempts.IsAfterCancel || settings_.ErrorHandling.SilentMode;
+            const bool goes_on = !is_silent && AskToRetry(error);
+            ThrowIfCancelled(attempts);
+            has_given_up_ = !goes_on;
+            if (has_given_up_) throw error;
+            ++answers_;
+        }
+        attempts.Answers = answers_;
         attempts.Left = std::max(GetReattemptsCount(), 1u);
     }
 
     bool AskToRetry(const Error& error) const {
-        uint32_t answer = 0;
-        Core::NamedTexts response;
-        GenerateContext()->ProcessEvent(ConvertErrorToMessage(error, kRetryOrCancel), answer,
-                                        response);
-        return ConvertResponse(response) == kRetry;
+        bool goes_on = false;
+        Common::TraceExceptionOf([&] {
+            uint32_t answer = 0;
+            Core::NamedTexts response;
+            GenerateContext()->ProcessEvent(ConvertErrorToMessage(error, kRetryOrCancel), answer,
+                                            response);
+            goes_on = ConvertResponse(response) == kRetry;
+        });
+        return goes_on;
     }
 
     std::shared_ptr<GenericExecutionContext> GenerateContext() const {
@@ -376,21 +427,21 @@ private:
     const ExecutorSettings settings_;
     const std::shared_ptr<ExecutionContextProvider> contexts_;
     const std::shared_ptr<Waits> waits_ = std::make_shared<Waits>();
-    Registration<CancelCallback> cancellation_;
     std::atomic<uint64_t> last_handle_ = kOpeningHandle;
-    LimitedSender sender_;
+    std::optional<OutgoingCall> cancel_;  // under the mutex of the waits, as the link
 
     // Held for minutes by the call that connects. Only calls take it.
     std::mutex connecting_;
     bool has_given_up_ = false;
+    std::atomic<uint32_t> answers_ = 0;  // of the user, who wanted to go on
     Common::Guid session_;
 
-    Concurrency::SimpleTaskWorkflow cancel_workflow_{{{nullptr, 1}, {}}};
     MethodDispatcher dispatcher_{{MakeMethod(
         kHandleEvent, true, [this](uint64_t id, uint64_t, const Core::NamedTexts& event) {
             HandleServerEvent(id, event);
         })}};
-    std::shared_ptr<Link> link_;  // the current one; the last member, since it uses the others
+    Sender sender_;               // holds links, which use the others
+    std::shared_ptr<Link> link_;  // the current one
 };
 
 }  // namespace

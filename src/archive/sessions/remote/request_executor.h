@@ -27,17 +27,22 @@ struct ExecutorSettings {
 class RemoteRequestExecutor {
 public:
     // Takes what SerializeRequest makes, and gives the reply. Throws when there is none.
-    virtual RecordBytes Execute(const RecordBytes& call) = 0;
+    virtual RecordBytes Execute(RecordBytes call) = 0;
+
+    // For a call that only frees something over there, which the end of the session does as well:
+    // it has the connection that stands, and isn't waited for longer than the time-out. It may be
+    // carried out all the same.
+    virtual RecordBytes ExecuteOnce(RecordBytes call) = 0;
 
     // Ends what waits to connect, and soon the calls that aren't answered, with "Canceled.". Later
-    // calls have one try to connect. The call goes out if there is a connection; nobody waits
-    // for its answer. An empty one doesn't.
+    // calls have one try to connect. The call goes out over this connection and each later one;
+    // nobody waits for its answer. An empty one doesn't.
     virtual void Cancel(RecordBytes call) = 0;
 
     virtual ~RemoteRequestExecutor() = default;
 };
 
-// Connects; throws when that fails for good. The canceller does what Cancel does.
+// Connects; throws when that fails for good. The canceller ends that, and nothing later.
 std::unique_ptr<RemoteRequestExecutor> CreateReconnectingRequestExecutor(
     AgentConnector connect, const ExecutorSettings& settings, Canceller& canceller,
     std::shared_ptr<ExecutionContextProvider> contexts);

@@ -1,6 +1,5 @@
 #include "archive/sessions/remote/simple_context.h"
 
-#include "archive/sessions/remote/protocol.h"
 #include "core/common/tracing.h"
 #include "io/messages.h"
 #include "service/message_converter.h"
@@ -12,7 +11,7 @@ using Common::Error;
 constexpr uint32_t kDefaultResponse = 0x20000;
 
 void SimpleOperationalContext::GetProperties(Core::NamedTexts& properties) const {
-    properties = {{"RequestFormatVersion", Common::ToUtf16String(kProtocolFormat)},
+    properties = {{"RequestFormatVersion", Common::ToUtf16String(format_version_)},
                   {"RequestContentVersion", Common::ToUtf16String(content_version_)}};
 }
 

@@ -10,11 +10,12 @@ namespace VizOdiziv {
 // question is answered in the same way.
 class SimpleOperationalContext final : public Core::BaseOperationalContext {
 public:
-    SimpleOperationalContext(const Connectivity::Connection& connection, uint8_t content_version,
-                             Common::Here here = {})
+    SimpleOperationalContext(const Connectivity::Connection& connection, uint8_t format_version,
+                             uint8_t content_version, Common::Here here = {})
         : location_(here),
           client_id_(connection.GetCreationValue()),
           connection_text_(connection.GetConnectionInfo().Text),
+          format_version_(format_version),
           content_version_(content_version) {}
 
     const Common::SourceLocation& GetCreationLocation() const override { return location_; }
@@ -38,7 +39,7 @@ private:
     const Common::SourceLocation location_;
     const uint64_t client_id_;
     const Common::String connection_text_;
-    const uint8_t content_version_;
+    const uint8_t format_version_, content_version_;
 };
 
 }  // namespace VizOdiziv

@@ -186,11 +186,15 @@ TEST_F(ClientWriteSessionTest, HoldsWritersBackWhileTheBridgeIsSlow) {
     const auto let_go = HoldBatches();
     const auto session = Create(2, 1000);
     const uint64_t root = session->OpenStorageItem(u"store", nullptr);
+    const uint64_t draft = session->CreateItem(root, 0, {u"x"}, false);
+    const uint64_t blob = session->CreateBlob(draft, {1});
     const auto fill = [&] { session->WriteProperties(root, 0, {{"Text", std::string(950, 'x')}}); };
     for (int i = 0; i < 2; ++i) fill();
     fill();  // once the bridge has been given the first
     auto full = BlockedCall(fill);
     EXPECT_TRUE(IsBlocked(full));
+    session->CloseBlob(blob, false);  // what is abandoned doesn't wait
+    session->CloseItem(draft, false);
     let_go();
     full.get();
     session->CloseItem(root, true);

@@ -73,8 +73,11 @@ TEST_F(SimpleArchiveSessionTest, WritesItems) {
     EXPECT_EQ(root->GetPath()->GetPath(), u"");
     const auto item = root->CreateChild(1, {u"a/b"});
     EXPECT_EQ(item->GetPath()->GetPath(), u"a\\/b");
-    EXPECT_TRUE(ThrownError([&] { root->CreateChild(1, {}); })) << "without a name";
-    EXPECT_TRUE(ThrownError([&] { root->AddChild({}); })) << "without a name";
+    for (const String& name : {String(), String(u"a\0b", 3)}) {
+        EXPECT_TRUE(ThrownError([&] { root->CreateChild(1, {name}); })) << name.size();
+        EXPECT_TRUE(ThrownError([&] { root->AddChild({.Uid = {name}}); })) << name.size();
+    }
+    EXPECT_TRUE(ThrownError([&] { root->AddChildReference({String(u"a\0b", 3)}); }));
     EXPECT_EQ(ThrownError([&] { root->CreateReferencedChild(1, {u"x"}); }).GetCode(),
               Messages::ExpressionTestFailed.code);
     const PropertyTree properties{{"Size", uint64_t{5}}};

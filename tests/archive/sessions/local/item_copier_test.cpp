@@ -16,6 +16,9 @@ namespace VizOdiziv {
 namespace {
 
 constexpr char16_t kPassword[] = u"secret";
+const Crypto::EncryptionParameters kProtection{
+    .pbkdf2Exponent = 4,
+    .protectors = {{.certificate = {}, .password = Crypto::SecretText(kPassword)}}};
 const std::string kContent(5000, 'a');
 
 struct Key {
@@ -25,10 +28,7 @@ struct Key {
 
 Key MakeKey() {
     Key key;
-    Common::ThrowIfError(Crypto::GenerateKey(
-        {.pbkdf2Exponent = 4,
-         .protectors = {{.certificate = {}, .password = Crypto::SecretText(kPassword)}}},
-        key.Key, key.Record));
+    Common::ThrowIfError(Crypto::GenerateKey(kProtection, key.Key, key.Record));
     return key;
 }
 
@@ -118,8 +118,18 @@ TEST_F(ItemCopier, WritesBlobsAsTheArchiveHasThemNow) {
                 EXPECT_EQ(ReadFile(copy, target_level, target_key.Key), kContent)
                     << "backup " << source << " to level " << target_level;
                 EXPECT_EQ(ReadItemProperties(*copy, 0), ReadItemProperties(*Find(source), 0));
+                EXPECT_EQ(copier->IsStoredAlike(source),
+                          target_key.Key.empty() && source <= 4 &&
+                              (target_level == 0) == (kLevels[source - 1] == 0));
             }
         }
+
+    // The same key in another record, as after a change of the password.
+    Key key = keys[1];
+    Common::ThrowIfError(Crypto::ChangeEncryptionParameters(kProtection, key.Key, key.Record));
+    const auto copier = CreateBlobAdaptingItemCopier(resolver_, MakeParameters(2, key));
+    EXPECT_TRUE(copier->IsStoredAlike(int64_t{std::size(kLevels)} + 2));
+    EXPECT_TRUE(copier->IsStoredAlike(time + 1)) << "which isn't there";
 }
 
 TEST_F(ItemCopier, AsksTheBackupThatHasWrittenTheItem) {

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "archive/items/archive_session_info.h"
+#include "archive/items/messages.h"
 #include "archive/items/open_parameters.h"
 #include "archive/places/messages.h"
 #include "archive/sessions/local/messages.h"
@@ -34,9 +36,17 @@ struct Journal {
 
 class JournalPlace final : public ArchivePlaceDelegate, public DeletionCoordinator {
 public:
-    JournalPlace(std::shared_ptr<ArchivePlace> place, Journal& journal)
-        : ArchivePlaceDelegate(std::move(place)), journal_(journal) {}
+    JournalPlace(std::shared_ptr<ArchivePlace> place, Journal& journal, bool is_tape)
+        : ArchivePlaceDelegate(std::move(place)), journal_(journal), is_tape_(is_tape) {}
 
+    std::shared_ptr<Backup::LocationTraits> GetLocationTraits() override {
+        struct Tape final : Backup::LocationTraits {
+            bool IsTape() override { return true; }
+            bool IsNewFormatLocation() override { return false; }
+            bool SupportsOnlyNewFormat() override { return false; }
+        };
+        return is_tape_ ? std::make_shared<Tape>() : nullptr;
+    }
     std::shared_ptr<BackupsAccessor> GetBackupsAccessor() override { return nullptr; }
     std::shared_ptr<DeletionCoordinator> GetDeletionCoordinator() override {
         return Borrow<DeletionCoordinator>(*this);
@@ -51,6 +61,7 @@ public:
 
 private:
     Journal& journal_;
+    const bool is_tape_;
 };
 
 // An archive in memory, and all that a session needs to open it.
@@ -100,7 +111,7 @@ protected:
         const std::shared_ptr<ArchiveManagement::RealArchiveDeleter>& deleter) override {
         deleter_ = deleter;
         return std::make_unique<JournalPlace>(
-            OpenMemoryPlace(std::make_shared<MemoryStreams>(), MODE_APPEND), journal_);
+            OpenMemoryPlace(std::make_shared<MemoryStreams>(), MODE_APPEND), journal_, is_tape_);
     }
     std::vector<ItemStorage> Create(const std::shared_ptr<ArchivePlace>&, const String&, uint32_t,
                                     const ArchiveOpenParameters&) override {
@@ -114,6 +125,7 @@ protected:
 
     Journal journal_;
     std::vector<ItemStorage> storages_;
+    bool is_tape_ = false;
     ArchiveOpenParameters parameters_;
     std::shared_ptr<ArchiveManagement::RealArchiveDeleter> deleter_;
 };
@@ -258,6 +270,41 @@ TEST_F(LocalSessionBridge, RefusesWhatTheModeDoesNotAllow) {
     EXPECT_EQ(code([&] { bridge->DeleteItems({}); }), kExpressionFailed);
     EXPECT_EQ(code([&] { bridge->CloseView(1); }), kExpressionFailed);
     EXPECT_EQ(code([&] { bridge->PostBatch(nullptr); }), kExpressionFailed);
+}
+
+TEST_F(LocalSessionBridge, CopiesItemsWhoseBlobsALinkWouldShowWrongly) {
+    const ArchiveSessionInfo info;  // of a backup that is not compressed
+    Serialization::FlatSerializer record(3, info.RecordVersion, Serialization::Utf8Strings);
+    WriteFields(record, info);
+    storages_[0].Reader = std::make_shared<ItemTree>(
+        TreeItem{.Children = {{.Uid = {kSessionItemName, kSessionItemType, 100},
+                               .Properties = {{0, {{"ArchiveSessionInfo", record.TakeResult()}}}},
+                               .Children = {{.Uid = {u"a", 0, 100}}}}}});
+    const auto batch = std::make_shared<WriteOperationsBatch>();
+    batch->Add(UpdateItemOperation{.Handle = 1, .References = {{u"Session/a", 0, 100}}});
+    batch->Add(CloseItemOperation{1, true});
+
+    const struct {
+        bool shares_blobs, is_uncompressed, is_tape;
+        std::string expected;
+    } cases[] = {{true, true, true, "AddChildReference  Session/a"},
+                 {true, false, false, "CreateChild a"},
+                 {true, false, true, ""},
+                 {false, false, true, "AddChildReference  Session/a"}};
+    for (const auto& c : cases) {
+        journal_ = {};
+        storages_[0].Properties.SharesBlobs = c.shares_blobs;
+        is_tape_ = c.is_tape;
+        parameters_.WriteOptions.emplace().IsUncompressed = c.is_uncompressed;
+        const auto bridge = Open(MODE_APPEND);
+        bridge->OpenStorageItem(storages_[0].Name, 1, nullptr);
+        bridge->PostBatch(std::make_shared<WriteOperationsBatch>(*batch));
+        const Error error = ThrownError([&] { bridge->Close(true); });
+        if (c.expected.empty())
+            EXPECT_TRUE(error.FindByCode(Messages::ItemNotResolved.code));
+        else
+            EXPECT_THAT(journal_.Calls, testing::Contains(c.expected));
+    }
 }
 
 // Answers with the number of its newest chain.

@@ -77,8 +77,14 @@ protected:
     void Open(bool is_postponing = false) {
         session_ = CreateWriteSessionOverItemWriters(
             {{u"other", nullptr, nullptr, {}}, {u"store", nullptr, storage_, {is_postponing}}},
-            canceller_, resolver_, parameters_);
+            canceller_, resolver_, parameters_, true);
         session_->OpenStorageItem(u"store", kRoot, nullptr);
+    }
+    // Shows these items to all sessions that are opened afterwards.
+    void ShowItems(std::vector<TreeItem> items) {
+        finder_ = std::make_shared<ItemByUidFinder>();
+        resolver_ = CreateSessionLinkResolver(
+            {std::make_shared<ItemTree>(TreeItem{.Children = std::move(items)})}, finder_);
     }
     void Post(Batch batch) {
         session_->PostBatch(std::make_shared<WriteOperationsBatch>(std::move(batch)));
@@ -100,6 +106,7 @@ protected:
 
     const std::shared_ptr<RecordingStorage> storage_ = std::make_shared<RecordingStorage>();
     const std::shared_ptr<Canceller> canceller_ = CreateStandardCanceller();
+    std::shared_ptr<ItemByUidFinder> finder_;
     std::shared_ptr<LinkResolver> resolver_;
     ArchiveOpenParameters parameters_;
     std::shared_ptr<WriteSession> session_;
@@ -178,13 +185,14 @@ TEST_F(WriteSessionTest, EndsNoItemBesideAnOpenBlobWhereTheStorageAsksForThat) {
 }
 
 TEST_F(WriteSessionTest, CopiesWhatASyntheticBackupRefersTo) {
-    const auto tree = std::make_shared<ItemTree>(TreeItem{
-        .Children = {{.Uid = {u"old", 0, 100},
-                      .Properties = {{0, {{"BackupTime", uint64_t{100}}, {"Size", uint64_t{1}}}}},
-                      .Children = {{.Uid = {u"a", 0, 100}, .Children = {{.Uid = {u"b", 0, 100}}}},
-                                   {.Uid = {u"c", 0, 100}}}}}});
-    const auto finder = std::make_shared<ItemByUidFinder>();
-    resolver_ = CreateSessionLinkResolver({tree}, finder);
+    ShowItems({{.Uid = {u"old", 0, 100},
+                .Properties = {{0, {{"BackupTime", uint64_t{100}}, {"Size", uint64_t{1}}}}},
+                .Children = {{.Uid = {u"a", 0, 100}, .Children = {{.Uid = {u"b", 0, 100}}}},
+                             {.Uid = {u"", 0, 100}},
+                             {.Uid = {u"c", 0, 100}}}},
+               {.Uid = {u"round", 0, 100},
+                .Children = {{.Uid = {u"a", 0, 100},
+                              .Children = {{.Uid = {u"round", 0, 100}, .IsReference = true}}}}}});
     parameters_.WriteOptions.emplace().CopiesReferencedItems = true;
     Open();
     Post(Batch()
@@ -200,10 +208,28 @@ TEST_F(WriteSessionTest, CopiesWhatASyntheticBackupRefersTo) {
                     "CreateChild new/old/a/b", "Close new/old/a/b", "Close new/old/a",
                     "CreateChild new/old/c", "Close new/old/c", "Close new/old", "Close new"));
 
+    EXPECT_EQ(GetFailure(Batch().AddReference(kRoot, u"none")), Messages::ItemNotResolved.code);
+    EXPECT_EQ(GetFailure(Batch().AddReference(kRoot, u"round")), Messages::ItemNotResolved.code)
+        << "it holds itself";
+}
+
+TEST_F(WriteSessionTest, TakesOtherCallsWhileItWrites) {
+    std::promise<void> start, finish;
+    storage_->OnCall = [&](const std::string& call) {
+        if (call != "AddChild a") return;
+        start.set_value();
+        finish.get_future().wait();
+    };
     Open();
-    Post(Batch().AddReference(kRoot, u"none"));
-    EXPECT_TRUE(
-        ThrownError([&] { session_->Close(true); }).FindByCode(Messages::ItemNotResolved.code));
+    Post(Batch().AddItem(u"a"));
+    start.get_future().wait();
+    const auto calls = BlockedCall([&] {
+        session_->SetWriteSpeed(5);
+        session_->OpenStorageItem(u"store", 2, nullptr);
+    });
+    EXPECT_FALSE(IsBlocked(calls));
+    finish.set_value();
+    session_->Close(false);
 }
 
 TEST_F(WriteSessionTest, RefusesWhatMakesNoSense) {

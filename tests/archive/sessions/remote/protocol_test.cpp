@@ -7,6 +7,7 @@
 #include "archive/sessions/remote/messages.h"
 #include "archive/sessions/remote/method_dispatcher.h"
 #include "core/common/messages.h"
+#include "core/threads/operational_context.h"
 #include "support/hex.h"
 #include "support/thrown_error.h"
 
@@ -71,14 +72,36 @@ TEST(RemoteProtocol, WritesCalls) {
               " 02 83 00 00 00 00 00 00 00 00");
 }
 
+TEST(RemoteProtocol, DescribesComponents) {
+    const uint32_t components[][3] = {
+        {ServerServices, 1, 2}, {ClientServices, 1, 1}, {ArchiveBridge, 17, 23}};
+    for (const auto& [id, version, methods] : components) {
+        const Core::ComponentInfo& info = GetComponentInfo(id);
+        EXPECT_EQ(info.GetComponentId(), id);
+        EXPECT_EQ(info.GetContentVersion(), version);
+        Core::MethodInfo method{5, 5};
+        for (const uint32_t unknown : {0u, methods + 1})
+            EXPECT_EQ(info.GetMethodInfo(unknown, method).GetCode(), 0xB9000C);
+        EXPECT_EQ(method.Second, 5);
+        EXPECT_FALSE(info.GetMethodInfo(methods, method));
+        EXPECT_EQ(method.Second, 2);
+    }
+}
+
 TEST(RemoteProtocol, AnswersCalls) {
-    MethodDispatcher dispatcher({MakeMethod(kEvent, true,
-                                            [](uint64_t id, uint64_t, const NamedTexts&) {
-                                                if (id) throw std::runtime_error("no");
-                                            }),
-                                 MakeMethod({ClientServices, 2}, true,
-                                            [](uint64_t id, uint32_t& result) { result = id + 1; }),
-                                 MakeMethod({ClientServices, 3}, false, [] {})});
+    MethodDispatcher dispatcher(
+        {MakeMethod(kEvent, true,
+                    [](uint64_t id, uint64_t, const NamedTexts&) {
+                        if (id) throw std::runtime_error("no");
+                    }),
+         MakeMethod({ClientServices, 2}, true,
+                    [](uint64_t id, uint32_t& result) { result = id + 1; }),
+         MakeMethod({ClientServices, 3}, false, [] {}),
+         MakeMethod({ClientServices, 4}, true, [](Common::String& text) {
+             Core::NamedTexts request;
+             Core::OperationalContextAccessorImpl().GetContext()->GetProperties(request);
+             text += request.at("RequestFormatVersion");
+         })});
     const auto answer = [&](const RecordBytes& packet) {
         const auto connection = std::make_shared<MessageKeeper>();
         dispatcher.Process(connection, 7, packet);
@@ -94,6 +117,17 @@ TEST(RemoteProtocol, AnswersCalls) {
         call(SerializeRequest({ClientServices, 2}, uint64_t{4}, uint32_t{0}));
     const auto result = ReadReply(changed);
     EXPECT_EQ(Hex({result.begin(), result.end()}), begin + " 02 82 05 00 00 00");
+
+    // In the format of the call, whose texts are UTF-16.
+    Serialization::FlatSerializer older(2, 0);
+    WriteField(older, 1, uint32_t{ClientServices});
+    WriteField(older, 2, uint32_t{4});
+    WriteField(older, 1, Common::String(u"ab"));
+    const RecordBytes texts = call(older.TakeResult());
+    EXPECT_EQ(Hex({texts.begin(), texts.begin() + 6}), "A5 76 FE A8 02 01");
+    const auto text = ReadReply(texts);
+    EXPECT_EQ(Hex({text.begin(), text.end()}),
+              "A5 76 FE A8 02 01 01 00 00 00 05 00 06 00 00 00 61 00 62 00 32 00");
 
     const auto failure = [&](const RecordBytes& reply) {
         Serialization::FlatDeserializer from(reply, Serialization::Utf8Strings);
@@ -126,13 +160,13 @@ TEST(RemoteProtocol, RunsNoCallAgainWhoseReplyIsGone) {
     ClientSession session;
     constexpr uint64_t kCalls = 1000;
     for (uint64_t handle = 2; handle <= kCalls; ++handle) {
-        const auto [reply, is_first] = session.FindOrAddReply(handle);
+        const auto [reply, is_first] = session.FindOrAddReply(handle, 3);
         EXPECT_TRUE(is_first);
         reply->Complete({});
     }
-    EXPECT_FALSE(session.FindOrAddReply(kCalls).second);
-    EXPECT_TRUE(ThrownError([&] { session.FindOrAddReply(2); }));
-    EXPECT_TRUE(session.FindOrAddReply(1).second) << "it comes late";
+    EXPECT_FALSE(session.FindOrAddReply(kCalls, 3).second);
+    EXPECT_TRUE(ThrownError([&] { session.FindOrAddReply(2, 3); }));
+    EXPECT_TRUE(session.FindOrAddReply(1, 3).second) << "it comes late";
 }
 
 }  // namespace

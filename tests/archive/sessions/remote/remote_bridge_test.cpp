@@ -3,8 +3,12 @@
 #include <gmock/gmock.h>
 #include <sys/socket.h>
 
+#include <latch>
+
 #include "archive/items/messages.h"
+#include "archive/places/archive_place.h"
 #include "archive/sessions/batch_sender.h"
+#include "archive/sessions/client/simple_archive_session.h"
 #include "archive/sessions/open_session.h"
 #include "archive/sessions/remote/messages.h"
 #include "core/common/error_text.h"
@@ -18,6 +22,7 @@
 #include "support/blocked_call.h"
 #include "support/recording_bridge.h"
 #include "support/thrown_error.h"
+#include "tasks/messages.h"
 
 namespace VizOdiziv {
 namespace {
@@ -118,6 +123,7 @@ protected:
     std::shared_ptr<Connection> Connect() {
         ++connections_;
         if (OnConnect) OnConnect();
+        if (is_gone_) throw Error(Messages::RequestNotSent);
         int ends[2];
         EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
         agent_.Serve(Network::CreateInterruptibleSocket(Common::Descriptor(ends[0])));
@@ -140,16 +146,26 @@ protected:
         return bridge;
     }
 
+    static std::shared_ptr<RecordingBridge> MakeArchive() {
+        return std::make_shared<RecordingBridge>(std::make_shared<ItemTree>(
+            TreeItem{.Children = {{.Uid = {u"file"}, .Blobs = {{{1}, ToBuffer("12345", 5)}}}}}));
+    }
+
+    // The agent is there no more.
+    void Go() {
+        is_gone_ = true;
+        bytes_left_ = 0;
+    }
+
     std::function<void()> OnConnect;
+    std::atomic<bool> is_gone_ = false;
     std::atomic<int> connections_ = 0;
     std::atomic<int64_t> bytes_left_ = kUncut;
     bool is_stuck_ = false;
     ExecutorSettings settings_;
     const std::shared_ptr<User> user_ = std::make_shared<User>();
-    const std::shared_ptr<Canceller> canceller_ = CreateStandardCanceller();
-    const std::shared_ptr<RecordingBridge> archive_ =
-        std::make_shared<RecordingBridge>(std::make_shared<ItemTree>(
-            TreeItem{.Children = {{.Uid = {u"file"}, .Blobs = {{{1}, ToBuffer("12345", 5)}}}}}));
+    std::shared_ptr<Canceller> canceller_ = CreateStandardCanceller();
+    std::shared_ptr<RecordingBridge> archive_ = MakeArchive();
     ArchiveAgent agent_{[this] { return archive_; }};
 };
 
@@ -181,14 +197,12 @@ TEST_F(RemoteBridgeTest, CarriesOutEachCallOnceWhereverTheConnectionIsCut) {
         {"ReadNextFrame", open_view,
          [](Bridge& b, uint64_t view) { EXPECT_EQ(b.ReadNextFrame(view, 5).size(), 1); }},
         {"CancelView", open_view, [](Bridge& b, uint64_t view) { b.CancelView(view); }},
-        {"CloseView", open_view, [](Bridge& b, uint64_t view) { b.CloseView(view); }},
         {"ReadNextBlock", open_blob,
          [](Bridge& b, uint64_t blob) { EXPECT_EQ(TakeText(b.ReadNextBlock(blob, 3)), "123"); }},
         {"ReadBlock", open_blob,
          [](Bridge& b, uint64_t blob) {
              EXPECT_EQ(TakeText(b.ReadBlock(blob, 2, 2, false)), "34");
          }},
-        {"CloseBlob", open_blob, [](Bridge& b, uint64_t blob) { b.CloseBlob(blob); }},
         {"OpenStorageItem", nothing,
          [](Bridge& b, uint64_t) { b.OpenStorageItem(u"SqliteRanked", 1, nullptr); }},
         {"PostBatch", nothing,
@@ -239,6 +253,164 @@ TEST_F(RemoteBridgeTest, CarriesOutEachCallOnceWhereverTheConnectionIsCut) {
                    [&] { return MakeBridge(); });
 }
 
+// What applications do. They call `step` between their other calls.
+using Step = std::function<void()>;
+using Work = void(ArchiveSession& session, const Step& step);
+
+void BackUp(ArchiveSession& session, const Step& step) {
+    const auto root = session.CreateItemWriter(u"SqliteRanked", nullptr);
+    step();
+    root->AddChild({.Uid = {u"Session", 1, 100}, .Blob = BlobData{{1}, ToBuffer("12345", 5)}});
+    step();
+    root->Close();
+    step();
+    session.Close();
+}
+
+void List(ArchiveSession& session, const Step& step) {
+    auto items =
+        session.SelectItems({{{.What = {.Traversal = TraversalKind::Children}, .Where = {}}}});
+    for (; items->IsValid(); items->MoveNext()) step();
+    items = nullptr;
+    step();
+    session.Close();
+}
+
+void Restore(ArchiveSession& session, const Step& step) {
+    {
+        const auto items =
+            session.SelectItems({{{.What = {.Traversal = TraversalKind::Children}, .Where = {}}}});
+        auto blob = items->GetDataReader()->ReadBlob(1);
+        step();
+        while (blob->Read(3)->GetDataSize() != 0) step();
+        blob = nullptr;
+        step();
+    }
+    step();
+    session.Close();
+}
+
+TEST_F(RemoteBridgeTest, EndsSoonAndTellsWhyWhereverTheAgentGoes) {
+    const struct {
+        const char* name;
+        Work* work;
+        uint32_t mode;
+        std::vector<std::string> moments;  // the agent gets this call, and goes
+    } works[] = {
+        {"backup", BackUp, MODE_APPEND, {"Open ", "OpenStorageItem", "PostBatch", "Close "}},
+        {"listing", List, MODE_READ, {"Open ", "OpenView", "ReadNextFrame", "CloseView", "Close "}},
+        {"restore", Restore, MODE_READ, {"OpenBlob", "ReadBlock", "CloseBlob"}},
+    };
+
+    constexpr uint32_t kNetwork = Messages::NetworkUnavailable.code,
+                       kCanceled = Messages::Canceled.code, kDropped = Messages::ObjectInvalid.code;
+    enum Event { None, GivesUp, Returns, Cancel, Drop };
+    const struct {
+        const char* name;
+        ConfigurationManagement::ErrorConfiguration handling;
+        Event at_question;  // of which there is one, or none
+        Event meanwhile;
+        bool is_silent;  // the agent is still there, but answers nothing more
+        uint32_t error;  // that the user hears
+    } ends[] = {
+        {"no", {false, false, {0, 0}, 0}, GivesUp, None, false, kNetwork},
+        {"no after reattempts", {false, true, {0, 0}, 2}, GivesUp, None, false, kNetwork},
+        {"yes", {false, false, {0, 0}, 0}, Returns, None, false, 0},
+        {"cancel at the question", {false, false, {0, 0}, 0}, Cancel, None, false, kCanceled},
+        {"cancel in a pause", {false, true, {1, 9}, 1}, None, Cancel, false, kCanceled},
+        {"cancel in silence", {false, true, {0, 0}, 3}, None, Cancel, true, kCanceled},
+        {"drop in a pause", {false, true, {1, 9}, 1}, None, Drop, false, kDropped},
+        {"drop in silence", {false, true, {0, 0}, 3}, None, Drop, true, kDropped},
+    };
+
+    struct Agent {
+        std::promise<void> Arrival;  // of that call
+        std::atomic<bool> HasCome = false, IsSilent = false;
+    };
+    struct SlowCallback final : CancelCallback {
+        void OnCancel() override { std::this_thread::sleep_for(10ms); }
+    };
+    ArchiveOpenParameters parameters;
+    SetBackupBatchSizeLimit(parameters.SessionOptions, 1);
+
+    const auto check = [&](const auto& work, const std::string& moment, const auto& end) {
+        settings_.ErrorHandling = end.handling;
+        settings_.ConnectionTimeout = end.is_silent ? 100ms : 10s;
+        is_gone_ = false;
+        canceller_ = CreateStandardCanceller();
+        user_->Events.clear();
+        user_->OnQuestion = [&] {
+            if (end.at_question == Cancel) canceller_->Cancel();
+            is_gone_ = end.at_question != Returns;
+            return end.at_question == Returns ? 0x200 : 0x20000;
+        };
+
+        const auto agent = std::make_shared<Agent>();
+        const auto go = [this, agent, is_silent = end.is_silent] {
+            is_silent ? void(agent->IsSilent = true) : Go();
+        };
+        // Sessions are dropped between calls, but for those that a worker makes.
+        const bool goes_later = end.meanwhile == Drop && moment != "PostBatch";
+        archive_ = MakeArchive();
+        archive_->OnCall = [=](const std::string& call) {
+            if (call.starts_with(moment) && !agent->HasCome.exchange(true)) {
+                if (!goes_later) go();
+                agent->Arrival.set_value();
+            }
+            agent->IsSilent.wait(true);
+        };
+        const auto arrival = agent->Arrival.get_future().share();
+        bool is_dropped = false;
+        const Step step = [&] {
+            if (end.meanwhile != Drop) return;
+            if (!goes_later) arrival.wait_for(50ms);
+            if (!agent->HasCome) return;
+            if (goes_later) go();
+            is_dropped = true;
+            throw Error(Messages::ObjectInvalid);
+        };
+
+        const auto start = std::chrono::steady_clock::now();
+        auto result = std::async(std::launch::async, [&] {
+            return ThrownError([&] {
+                const auto bridge = MakeBridge();
+                const auto slow = std::make_shared<SlowCallback>();
+                const auto registration = canceller_->RegisterCancelCallback(slow);
+                const auto session =
+                    CreateSimpleArchiveSession(bridge, u"site", work.mode, parameters, canceller_);
+                step();
+                work.work(*session, step);
+            });
+        });
+        if (end.meanwhile == Cancel) {
+            arrival.wait();
+            std::this_thread::sleep_for(10ms);
+            canceller_->Cancel();
+        }
+        const Error error = result.get();
+        EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
+
+        if (end.meanwhile == Drop && !is_dropped)
+            EXPECT_FALSE(error);  // it was the last call
+        else if (end.error == kNetwork)
+            EXPECT_TRUE(error.FindByCode(kNetwork));
+        else
+            EXPECT_EQ(error.GetCode(), end.error);
+        EXPECT_EQ(user_->Events.size(), end.at_question == None ? 0 : 1);
+        if (agent->IsSilent) {
+            EXPECT_THAT(archive_->TakeCalls(), testing::Contains("Close 0"));
+        }
+        agent->IsSilent = false;
+        agent->IsSilent.notify_all();
+    };
+    for (const auto& work : works)
+        for (const std::string& moment : work.moments)
+            for (const auto& end : ends) {
+                SCOPED_TRACE(std::string(work.name) + ", " + moment + ", " + end.name);
+                check(work, moment, end);
+            }
+}
+
 TEST_F(RemoteBridgeTest, SendsNothingAgainToAnAgentThatHasForgottenIt) {
     const auto bridge = OpenBridge();
     bytes_left_ = 0;
@@ -277,7 +449,7 @@ TEST_F(RemoteBridgeTest, ClosesTheArchiveAfterACancelWhileTheAgentTakesNothing) 
     bridge->Cancel();
     EXPECT_EQ(check.get().GetCode(), Messages::Canceled.code);
     bridge->Close(false);
-    EXPECT_THAT(archive_->TakeCalls(), ElementsAre("Close 0"));
+    EXPECT_THAT(archive_->TakeCalls(), testing::UnorderedElementsAre("Cancel", "Close 0"));
 }
 
 TEST_F(RemoteBridgeTest, ConnectsAsOftenAsItMay) {
@@ -316,6 +488,49 @@ TEST_F(RemoteBridgeTest, ConnectsAsOftenAsItMay) {
     }
 }
 
+TEST_F(RemoteBridgeTest, AsksOnceForAllCallsOfABrokenConnection) {
+    settings_.ErrorHandling = {false, false, {0, 0}, 0};
+    user_->OnQuestion = [] { return 0x200; };
+    const auto bridge = OpenBridge();
+    std::atomic<int> waiting = 0;
+    std::latch calls(4);
+    archive_->OnCall = [&](const std::string&) {
+        if (++waiting == 4) bytes_left_ = 0;
+        calls.arrive_and_wait();
+    };
+    std::vector<std::future<Error>> checks;
+    for (int i = 0; i < 4; ++i)
+        checks.push_back(std::async(std::launch::async, [&] {
+            return ThrownError([&] { EXPECT_TRUE(bridge->Check()); });
+        }));
+    for (auto& check : checks) EXPECT_FALSE(check.get());
+    EXPECT_EQ(user_->Events.size(), 1);
+}
+
+TEST_F(RemoteBridgeTest, SendsACallThatBringsTheAgentDownAsOftenAsItMay) {
+    const auto bridge = OpenBridge();
+    agent_.OnClient = [&] { bytes_left_ = 100; };  // enough for the answer to it
+    bytes_left_ = 0;
+    connections_ = 0;
+    EXPECT_EQ(ThrownError([&] { bridge->Check(); }).GetCode(), Messages::NetworkUnavailable.code);
+    EXPECT_EQ(connections_, 3);
+    agent_.OnClient = nullptr;
+}
+
+TEST_F(RemoteBridgeTest, LetsGoOfAViewWhileTheAgentIsBusy) {
+    settings_.ErrorHandling = {true, false, {0, 0}, 0};
+    settings_.ConnectionTimeout = 50ms;
+    const auto bridge = OpenBridge();
+    std::promise<void> answers;
+    archive_->OnCall = [answer = answers.get_future().share()](const std::string&) {
+        answer.wait();
+    };
+    auto check = BlockedCall([&] { return bridge->Check(); });
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(ThrownError([&] { bridge->CloseView(1); }));
+    answers.set_value();
+    EXPECT_TRUE(check.get());
+}
+
 TEST_F(RemoteBridgeTest, EndsAPauseWithACancelAndLeavesNoArchiveOpen) {
     settings_.ErrorHandling.ReattemptTimeFrame = {3, 1};
     const auto closed = OpenBridge();
@@ -331,13 +546,15 @@ TEST_F(RemoteBridgeTest, EndsAPauseWithACancelAndLeavesNoArchiveOpen) {
     auto close = BlockedCall([&] { return ThrownError([&] { closed->Close(true); }); });
     EXPECT_TRUE(IsBlocked(open) && IsBlocked(close));
 
-    canceller_->Cancel();
+    opened->Cancel();
+    closed->Cancel();
     EXPECT_EQ(open.get().GetCode(), Messages::Canceled.code);
     EXPECT_EQ(close.get().GetCode(), Messages::Canceled.code);
-    EXPECT_THAT(
-        archive_->TakeCalls(),
-        testing::UnorderedElementsAre("Open site 1", "Cancel", "Close 0", "Cancel", "Close 0"));
+    auto calls = archive_->TakeCalls();
+    std::erase(calls, "Cancel");  // may still be on its way, since nobody waits for its answer
+    EXPECT_THAT(calls, testing::UnorderedElementsAre("Open site 1", "Close 0", "Close 0"));
 
+    canceller_->Cancel();
     connections_ = 0;
     EXPECT_EQ(ThrownError([&] { MakeBridge(); }).GetCode(), Messages::Canceled.code);
     EXPECT_EQ(connections_, 0);
@@ -350,6 +567,23 @@ TEST_F(RemoteBridgeTest, AnswersTheAgentsQuestions) {
     EXPECT_EQ(answer, 0);
     EXPECT_EQ(ConvertResponse(response), 8);
     EXPECT_EQ(user_->Events.at(0)["Title"], u"Next volume?");
+
+    // Also before it has opened the client's session.
+    settings_.ErrorHandling = {true, false, {0, 0}, 0};
+    std::promise<void> question;
+    user_->OnQuestion = [&] {
+        question.set_value();
+        return 9;
+    };
+    std::future<std::pair<uint32_t, Core::NamedTexts>> early;
+    agent_.OnClient = [&] {
+        early = std::async(std::launch::async, [&] { return agent_.AskClient({}); });
+        question.get_future().wait();
+        std::this_thread::sleep_for(10ms);
+    };
+    const auto asked = MakeBridge();
+    ASSERT_EQ(early.wait_for(10s), std::future_status::ready);
+    EXPECT_EQ(ConvertResponse(early.get().second), 9);
 }
 
 TEST_F(RemoteBridgeTest, RefusesWhatDoesNotBelongToAnOpenSession) {
