@@ -78,7 +78,7 @@ bool HostdeckAddon::InitTransport() {
 
 // Without it each request logs in by itself.
 void HostdeckAddon::Authorize() {
-    for (int i = 0; i < 5; ++i) {
+    for (int i = 0; i < 5 && !stop_event_.Wait(0); ++i) {
         TraceTextAtLevel2(u"Hostdeck: authorization");
         try {
             if (transport_.Authorization()) return;

@@ -16,7 +16,7 @@ namespace Security {
 // One user. Copies share the library's token.
 class Token {
 public:
-    // Throws 0x2740002 for a null handle.
+    // Throws InvalidSecurityToken for a null handle.
     explicit Token(boost::intrusive_ptr<SecurityToken> handle);
 
     Common::String GetFirstText() const;
@@ -39,7 +39,7 @@ private:
 // The token of somebody who may have none.
 using TokenSource = std::optional<Token>;
 
-// Throws 0x2740003 when there is none.
+// Throws NoSecurityToken when there is none.
 Token GetToken(const TokenSource& source);
 
 // Whom the calling thread impersonates, if anybody.

@@ -8,7 +8,7 @@
 #include "core/common/safe_assert.h"
 #include "core/common/tracing.h"
 #include "tasks/messages.h"
-#include "tasks/thread_environment.h"
+#include "tasks/thread_with_environment.h"
 
 namespace Async {
 namespace {

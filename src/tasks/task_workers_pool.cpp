@@ -6,7 +6,7 @@
 #include "core/common/exception.h"
 #include "core/threads/system_info.h"
 #include "tasks/messages.h"
-#include "tasks/thread_environment.h"
+#include "tasks/thread_with_environment.h"
 
 namespace VizOdiziv::Concurrency {
 

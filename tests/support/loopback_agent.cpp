@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <openssl/ssl.h>
+#include <poll.h>
 #include <signal.h>
 
 #include <cstring>
@@ -40,6 +41,7 @@ public:
     bool SetNoDelay(bool) override { return true; }
     bool SetKeepAlive() override { return true; }
     bool Send(ConstBytes first, ConstBytes second, ConstBytes third) override {
+        const std::lock_guard lock(mutex_);
         for (const ConstBytes piece : {first, second, third})
             if (!piece.empty() &&
                 (!is_open_ || SSL_write(ssl_.get(), piece.data(), piece.size()) <= 0))
@@ -50,7 +52,7 @@ public:
         size_t received = 0;
         for (MutableBytes piece : {first, second}) {
             while (!piece.empty()) {
-                const int count = is_open_ ? SSL_read(ssl_.get(), piece.data(), piece.size()) : 0;
+                const int count = is_open_ ? Read(piece) : 0;
                 if (count <= 0) return received;
                 received += count;
                 piece = piece.subspan(count);
@@ -66,7 +68,18 @@ public:
     uint32_t GetType() const override { return socket_->GetType(); }
 
 private:
+    // Waits for data without the lock, so that others can send.
+    int Read(MutableBytes buffer) {
+        pollfd source = {socket_->GetDescriptor(), POLLIN, 0};
+        for (;; poll(&source, 1, -1)) {
+            const std::lock_guard lock(mutex_);
+            if (SSL_has_pending(ssl_.get()) || poll(&source, 1, 0) != 0)
+                return SSL_read(ssl_.get(), buffer.data(), buffer.size());
+        }
+    }
+
     const std::shared_ptr<StreamSocket> socket_;
+    std::mutex mutex_;  // OpenSSL has no lock of its own
     const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context_;
     std::unique_ptr<SSL, decltype(&SSL_free)> ssl_{nullptr, SSL_free};
     bool is_open_;
@@ -136,7 +149,7 @@ void LoopbackAgent::Serve(Common::Descriptor descriptor) {
     }
     Connection connection(plain);
     const char* transport = "plain";
-    while (const auto frame = ReadBrowseMessage(connection)) {
+    while (const auto frame = ReadFrame(connection)) {
         std::vector<uint8_t> answer;
         switch (frame->Type) {
             case 0: {

@@ -40,8 +40,8 @@ std::shared_ptr<ArchiveSession> OpenRemoteFolderSession(const std::filesystem::p
         .ArchiveName = u"site",
         .Credentials = {settings.UserName, settings.Password},
         .IsRemote = true};
-    auto session = OpenLocalArchiveSession(CreateWorkersExecutionContextProvider(nullptr), nullptr,
-                                           location, mode, parameters, canceller);
+    auto session = OpenArchiveSession(CreateWorkersExecutionContextProvider(nullptr), nullptr,
+                                      location, mode, parameters, canceller);
     ArchiveSession* const opened = session.get();
     return {opened,
             [agent = std::move(agent), session = std::move(session)](ArchiveSession*) mutable {

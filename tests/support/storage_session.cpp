@@ -12,18 +12,15 @@ namespace {
 // Of an archive with one storage.
 class Coordinator final : public ItemStorageCoordinator {
 public:
-    Coordinator(const ItemStorage& storage, uint32_t mode) : reader_(storage.Reader) {
-        const std::shared_ptr<ItemStorageCoordinator> self(std::shared_ptr<void>(), this);
-        if (storage.Reader) storage.Reader->SetCoordinator(self);
+    Coordinator(const ItemStorage& storage, uint32_t mode) {
         if (!storage.Writer) return;
+        const std::shared_ptr<ItemStorageCoordinator> self(std::shared_ptr<void>(), this);
         const uint64_t newest = storage.Writer->SetCoordinator(self).value_or(0);
         number_ = newest == 0 ? 1 : newest + IsOpenMode3(mode);
     }
     uint64_t GetSequenceNumber() override { return number_; }
-    bool CheckId(uint64_t chain) override { return reader_ && reader_->IsChainMissing(chain); }
 
 private:
-    const std::shared_ptr<ItemStorageReader> reader_;
     uint64_t number_ = 0;
 };
 

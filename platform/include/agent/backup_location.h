@@ -203,7 +203,7 @@ public:
     virtual std::shared_ptr<LocationFolder> GetFolder() = 0;
     virtual std::shared_ptr<Common::rio_dir> GetRootDirectory() = 0;  // null where there is none
 
-    // The data exists once it was written to; where nothing is, opening it throws 0x40011.
+    // The data exists once it was written to; where nothing is, opening it throws FileNotFound.
     virtual std::unique_ptr<Impl::ArchiveData> CreateArchiveData(const Common::String& name) = 0;
     virtual std::unique_ptr<Impl::ArchiveData> OpenArchiveData(const Common::String& name) = 0;
 

@@ -60,6 +60,8 @@ Error Operation::DoExecute() try {
     uint64_t target_size;
     if (!metadata_file || !data_file || !target_->GetOFile(target_size))
         return Error(Messages::InvalidApiUsage);
+    // It may have taken its place already, and have new backups.
+    if (target_->GetIFile()->GetSize() > target_size) return Error(Messages::InvalidApiUsage);
     if (!target_start_) target_start_ = target_size;
     Common::ThrowIfError(target_->ContinueAt(*target_start_));
 

@@ -29,7 +29,8 @@ public:
 
     // Works on the caller's thread, and from the beginning each time: what an earlier call has
     // written into the target is cut off first. So it must not be called again once the target is
-    // in use. The result is InvalidApiUsage when a stream can't be used as it must.
+    // in use. The result is InvalidApiUsage when a stream can't be used as it must, as a target to
+    // which somebody else has added.
     Common::Error Execute();
 
     // On any thread, and for good. Work that goes on is not interrupted, but its result becomes the

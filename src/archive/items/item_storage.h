@@ -19,8 +19,7 @@ using DeletionPlan = std::map<uint64_t, BackupTimes>;
 // What the storages of one archive learn about each other.
 class ItemStorageCoordinator {
 public:
-    virtual uint64_t GetSequenceNumber() = 0;  // the greatest of any chain when they were opened
-    virtual bool CheckId(uint64_t chain) = 0;  // a storage misses data of this chain
+    virtual uint64_t GetSequenceNumber() = 0;  // of the chain to which a new backup belongs
     virtual ~ItemStorageCoordinator() = default;
 };
 
@@ -31,12 +30,6 @@ public:
     // The storage's root, whose children are the backups; null when there is none. The resolver
     // finds what references name, and carries the names of encoded properties.
     virtual std::shared_ptr<ItemReader> OpenRoot(const std::shared_ptr<LinkResolver>& resolver) = 0;
-
-    // Comes once all storages of the archive are open.
-    virtual void SetCoordinator(const std::shared_ptr<ItemStorageCoordinator>&) {}
-
-    // The storage knows the chain, but its data is not there.
-    virtual bool IsChainMissing(uint64_t) { return false; }
 
     // The chains that hold these backups, and of a plan those that it covers wholly. No other
     // backups can be deleted: a storage without chains puts all that it holds into one.
@@ -80,7 +73,8 @@ public:
     // committed.
     virtual void Save() = 0;
 
-    // Ends the writer. True: it changed the storage.
+    // Comes after Save. Stores what lists the backups, like the main database of the ranked
+    // storage, and ends the writer. True: it changed the storage.
     virtual bool Close(bool update_metadata) = 0;
 
     // Comes once all storages of the archive are open. Gives the greatest number of a chain where
@@ -105,10 +99,6 @@ public:
     std::shared_ptr<ItemReader> OpenRoot(const std::shared_ptr<LinkResolver>& resolver) override {
         return reader_->OpenRoot(resolver);
     }
-    void SetCoordinator(const std::shared_ptr<ItemStorageCoordinator>& coordinator) override {
-        reader_->SetCoordinator(coordinator);
-    }
-    bool IsChainMissing(uint64_t chain) override { return reader_->IsChainMissing(chain); }
     DeletionPlan GroupByChain(const BackupTimes& backups) override {
         return reader_->GroupByChain(backups);
     }

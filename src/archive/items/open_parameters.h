@@ -18,7 +18,7 @@ struct SliceAccess;
 namespace VizOdiziv {
 
 // Which unfinished backups are meant. A backup can be both.
-enum FailedSessions : uint32_t {
+enum FailedBackups : uint32_t {
     FAILED_DIRTY = 1,         // its writer did not come to an end
     FAILED_WITHOUT_INFO = 2,  // nothing tells how it was made
 };
@@ -29,7 +29,7 @@ struct ReadOptions {
     std::optional<ConfigurationManagement::FtpConnectionConfiguration> FtpConnection;
     std::optional<ConfigurationManagement::ProxyServerConfiguration> ProxyServer;
     bool OpaqueFlag1 = true;
-    uint32_t SessionFilterMask = 0;  // the FailedSessions that are shown
+    uint32_t ShownFailedBackups = 0;  // of FailedBackups
     ConfigurationManagement::FileRestoreConfiguration TapePreloading;
     uint64_t SliceOffset = 0;  // where the backup begins in an archive in the cloud
     bool OpaqueFlag2 = false;
@@ -56,7 +56,7 @@ struct BackupCreationOptions {
     std::vector<uint8_t> EncryptionKeyInfo;  // gives the key to whoever has the password
     bool OpaqueFlag2 = false;
     Common::String OpaqueText;
-    uint32_t RemovedSessionsMask = FAILED_DIRTY;  // the FailedSessions that a writer deletes
+    uint32_t RemovedFailedBackups = FAILED_DIRTY;  // that a writer deletes
 };
 
 struct OpaqueFlagPair {

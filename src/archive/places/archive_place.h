@@ -19,15 +19,15 @@ struct RawArchiveMeta;
 enum ArchiveOpenMode : uint32_t {
     MODE_READ = 0,
     MODE_APPEND = 1,          // adds a backup; a missing archive is created
-    MODE_MODIFY = 2,          // changes an archive without adding a backup
-    MODE_APPEND_NEW = 3,      // MODE_APPEND; on tape the archive begins anew
+    MODE_MODIFY = 2,          // deletes backups, and adds none
+    MODE_APPEND_NEW = 3,      // MODE_APPEND; begins a new chain, and on tape a new archive
     MODE_APPEND_CHANGES = 4,  // MODE_APPEND; items may refer to those of earlier backups
     MODE_FLAG_NEW_FORMAT = 0x80000000,
 };
 
 constexpr uint32_t GetBaseMode(uint32_t mode) { return mode & ~MODE_FLAG_NEW_FORMAT; }
 constexpr bool IsReadMode(uint32_t mode) { return GetBaseMode(mode) == MODE_READ; }
-constexpr bool IsCreateMode(uint32_t mode) { return GetBaseMode(mode) == MODE_MODIFY; }
+constexpr bool IsModifyMode(uint32_t mode) { return GetBaseMode(mode) == MODE_MODIFY; }
 constexpr bool IsOpenMode3(uint32_t mode) { return GetBaseMode(mode) == MODE_APPEND_NEW; }
 constexpr bool IsAppendMode(uint32_t mode) {
     const uint32_t base = GetBaseMode(mode);
@@ -64,8 +64,9 @@ public:
 // until the place is closed or goes.
 //
 // What was written exists once Commit has saved it; Close without it leaves the archive as it was.
-// A place that was opened for reading throws 0x15E0006 for every change, and what a kind of place
-// doesn't offer throws 0x15D0016. One thread at a time, unless it is wrapped for several.
+// A place that was opened for reading throws ArchiveReadOnly for every change, and what a kind of
+// place doesn't offer throws OperationNotSupported. One thread at a time, unless it is wrapped for
+// several.
 class ArchivePlace {
 public:
     virtual Common::String GetUri() = 0;
@@ -105,8 +106,9 @@ public:
     virtual std::optional<Common::String> FindStorageProperty(const Common::String& name) = 0;
     virtual void RemoveStorageProperty(const Common::String& name) = 0;
 
-    // Once. With an id the archive has a new backup; without `save` nothing is written.
-    virtual void Commit(const std::optional<Common::Guid>& backup_id, bool save) = 0;
+    // Once. With an id, the "SessionId" of its item, the archive has a new backup; without `save`
+    // nothing is written.
+    virtual void Commit(const std::optional<Common::Guid>& session_id, bool save) = 0;
 
     virtual void Close() = 0;  // after Commit or without it; releases the archive
 
@@ -189,8 +191,8 @@ public:
     void RemoveStorageProperty(const Common::String& name) override {
         place_->RemoveStorageProperty(name);
     }
-    void Commit(const std::optional<Common::Guid>& backup_id, bool save) override {
-        place_->Commit(backup_id, save);
+    void Commit(const std::optional<Common::Guid>& session_id, bool save) override {
+        place_->Commit(session_id, save);
     }
     void Close() override { place_->Close(); }
     std::shared_ptr<Backup::LocationTraits> GetLocationTraits() override {

@@ -40,7 +40,8 @@ public:
     virtual ~BackupStream() = default;
 };
 
-// The streams of one location. Calls with the name of a stream that does not exist throw 0x40011.
+// The streams of one location. Calls with the name of a stream that does not exist throw
+// FileNotFound.
 //
 // A stream that was created is on the disk, its name too, once the file that CreateStream gave is
 // flushed. A renamed one is there at once, a deleted one may come back after a power cut.

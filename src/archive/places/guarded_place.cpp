@@ -50,8 +50,8 @@ public:
     void RemoveStorageProperty(const String& name) override {
         GetPlace()->RemoveStorageProperty(name);
     }
-    void Commit(const std::optional<Common::Guid>& backup_id, bool save) override {
-        GetPlace()->Commit(backup_id, save);
+    void Commit(const std::optional<Common::Guid>& session_id, bool save) override {
+        GetPlace()->Commit(session_id, save);
     }
     void Close() override { GetPlace()->Close(); }
 

@@ -40,8 +40,8 @@ struct Archive {
 };
 
 // Besides its own metadata, a backup has the second copy of that, and what it wrote into streams.
-uint64_t GetSizeOfOtherStreams(const ArchiveSessionMetaEntry& session) {
-    return session.DataSize + session.Extent;
+uint64_t GetSizeOfOtherStreams(const ArchiveSessionMetaEntry& backup) {
+    return backup.DataSize + backup.Extent;
 }
 
 Archive OpenArchive(const std::shared_ptr<BackupStreamAccessor>& accessor,
@@ -194,7 +194,7 @@ public:
         throw Error(Messages::OperationNotSupported);
     }
 
-    void Commit(const std::optional<Common::Guid>& backup_id, bool save) override;
+    void Commit(const std::optional<Common::Guid>& session_id, bool save) override;
     void Close() override;
 
 private:
@@ -209,7 +209,7 @@ private:
     StreamRemover GetRemover() { return {*accessor_, *meta_, name_}; }
     std::shared_ptr<ri_file> OpenFile(const ArchiveStreamMetaEntry& stream,
                                       StreamDescription& description);
-    void SaveMeta(const std::optional<Common::Guid>& backup_id);
+    void SaveMeta(const std::optional<Common::Guid>& session_id);
 
     std::shared_ptr<ArchiveLock> lock_;
     const uint32_t mode_;
@@ -342,7 +342,7 @@ bool MappingArchivePlace::DeleteAll() {
     return false;
 }
 
-void MappingArchivePlace::Commit(const std::optional<Common::Guid>& backup_id, bool save) {
+void MappingArchivePlace::Commit(const std::optional<Common::Guid>& session_id, bool save) {
     // One that failed, as on a full disk, can still be given up.
     const bool is_open = transaction_ == OPEN || (transaction_ == FAILED && !save);
     if (!is_open) throw Error(Messages::TransactionCommitted);
@@ -356,18 +356,18 @@ void MappingArchivePlace::Commit(const std::optional<Common::Guid>& backup_id, b
             if (!accessor_->DoesStreamExist(stream.RealName)) streams_.MarkDeleted(stream.Name);
     GetRemover().Purge(true);
     transaction_ = FAILED;  // for good, unless it succeeds now
-    SaveMeta(backup_id);
+    SaveMeta(session_id);
     transaction_ = SAVED;
     // The backup exists now, whatever becomes of the space of others.
     Common::TraceExceptionOf([&] { meta_->GetBackupsAccessor()->DeleteRemovedVolumes(); });
 }
 
-void MappingArchivePlace::SaveMeta(const std::optional<Common::Guid>& backup_id) {
+void MappingArchivePlace::SaveMeta(const std::optional<Common::Guid>& session_id) {
     const std::shared_ptr<rio_file> file = data_->OpenForWrite();
     const uint64_t start = file->GetSize();
     Common::EnsureFileObjectValid(*file);
-    if (backup_id)
-        meta_->AddSession({*backup_id, written_->GetAddedSize(), start});
+    if (session_id)
+        meta_->AddSession({*session_id, written_->GetAddedSize(), start});
     else if (meta_->HasSessions())
         meta_->UpdateLastSession(written_->GetAddedSize());
     meta_->SetMetadataUpdateId(coordinator_->GetStreamVersion());

@@ -215,7 +215,7 @@ public:
         return slices_;
     }
 
-    void Commit(const std::optional<Common::Guid>& backup_id, bool save) override;
+    void Commit(const std::optional<Common::Guid>& session_id, bool save) override;
     void Close() override;
 
 private:
@@ -338,14 +338,14 @@ std::shared_ptr<rio_file> SingleStreamArchivePlace::OpenForReadWrite(const Strin
                                  MakeStreamWriter(name));
 }
 
-void SingleStreamArchivePlace::Commit(const std::optional<Common::Guid>& backup_id, bool save) {
+void SingleStreamArchivePlace::Commit(const std::optional<Common::Guid>& session_id, bool save) {
     if (is_committed_) throw Error(Messages::TransactionCommitted);
     if (save) {
         const auto controller = GetWriteController();
         write_controller_.reset();  // what fails now is final, and nothing gets behind the end
         const uint64_t size = controller->GetEnd() - session_start_;
-        if (backup_id)
-            meta_->AddSession({*backup_id, size, session_start_});
+        if (session_id)
+            meta_->AddSession({*session_id, size, session_start_});
         else if (meta_->HasSessions())
             meta_->UpdateLastSession(size);
         meta_->Save(controller->GetWriter());

@@ -58,7 +58,7 @@ std::shared_ptr<ArchiveSession> CreateRemoteArchiveSession(
                                       mode, parameters, std::move(canceller));
 }
 
-std::shared_ptr<ArchiveSession> OpenLocalArchiveSession(
+std::shared_ptr<ArchiveSession> OpenArchiveSession(
     const std::shared_ptr<ExecutionContextProvider>& contexts,
     const std::shared_ptr<RawArchiveAccessEnvironment>& environment,
     const ArchiveLocation& location, uint32_t mode, const ArchiveOpenParameters& parameters,

@@ -31,8 +31,9 @@ struct ArchiveLocation {
     bool IsRemote = false;  // another agent serves it: that of the place's host
 };
 
-// The environment is needed for a place that isn't remote, the contexts for one that is.
-std::shared_ptr<ArchiveSession> OpenLocalArchiveSession(
+// By one of the two above. The environment is needed for a place that isn't remote, the contexts
+// for one that is.
+std::shared_ptr<ArchiveSession> OpenArchiveSession(
     const std::shared_ptr<ExecutionContextProvider>& contexts,
     const std::shared_ptr<RawArchiveAccessEnvironment>& environment,
     const ArchiveLocation& location, uint32_t mode, const ArchiveOpenParameters& parameters,

@@ -28,10 +28,11 @@ public:
     // The batches are carried out later, in this order. An error comes with a later call.
     virtual void PostBatch(const std::shared_ptr<WriteOperationsBatch>& batch) = 0;
 
-    // All backups from the first time to the last, both included.
+    // Deletes all backups from the first time to the last, both included. What these three call
+    // roots, versions and items are backups.
     virtual void DeleteRoots(int64_t first, int64_t last) = 0;
 
-    // What deleting these backups would delete, since chains only go as a whole.
+    // Those of the backups that can be deleted, since chains only go as a whole.
     virtual BackupTimes GetDeletableVersions(const BackupTimes& backups) = 0;
 
     virtual void DeleteItems(const BackupTimes& backups) = 0;

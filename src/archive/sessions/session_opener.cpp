@@ -20,8 +20,7 @@ ArchiveSessionOpener::ArchiveSessionOpener(std::shared_ptr<ExecutionContextProvi
 }
 
 std::shared_ptr<ArchiveSession> ArchiveSessionOpener::Open(uint32_t mode) const {
-    return OpenLocalArchiveSession(contexts_, environment_, location_, mode, parameters_,
-                                   canceller_);
+    return OpenArchiveSession(contexts_, environment_, location_, mode, parameters_, canceller_);
 }
 
 std::unique_ptr<ArchiveSessionOpener> CreateAaibArchiveSessionOpener(

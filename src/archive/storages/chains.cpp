@@ -114,10 +114,6 @@ bool ActualChainRegistry::IsActual(uint64_t chain) {
            (!coordinator_->IsMetadataUpdateRequired() || IsThere(chain));
 }
 
-bool ActualChainRegistry::IsMissing(uint64_t chain) {
-    return listed_chains_.contains(chain) && !IsThere(chain);
-}
-
 bool ActualChainRegistry::IsThere(uint64_t chain) {
     {
         const std::lock_guard guard(mutex_);

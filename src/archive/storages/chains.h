@@ -44,7 +44,6 @@ public:
                         ChainStreamName get_stream_name);
 
     bool IsActual(uint64_t chain);
-    bool IsMissing(uint64_t chain);  // listed, but its stream is gone
 
 private:
     bool IsThere(uint64_t chain);

@@ -9,7 +9,7 @@
 #include "archive/places/archive_place.h"
 #include "archive/places/messages.h"
 #include "archive/storages/blob_meta_rank.h"
-#include "archive/storages/failed_sessions.h"
+#include "archive/storages/failed_backups.h"
 #include "archive/storages/messages.h"
 
 namespace VizOdiziv {
@@ -57,33 +57,32 @@ public:
 };
 
 struct ReadingRules {
-    std::optional<uint32_t> ShownSessions;  // nothing: the storage can't tell which ones failed
+    std::optional<uint32_t> ShownFailed;  // nothing: the storage can't tell which ones failed
     uint32_t NewestArchiveVersion;
     uint32_t ClientVersion;
 };
 
-bool HasBlobMetaOfOldClient(const ItemReader& session) {
+bool HasBlobMetaOfOldClient(const ItemReader& backup) {
     try {
-        return ReadArchiveSessionInfo(session).Flag;
+        return ReadArchiveSessionInfo(backup).Flag;
     } catch (const Common::Error&) {
         return false;  // one that failed, or is damaged, must not hide the others
     }
 }
 
-std::shared_ptr<ItemReader> ShowSession(std::shared_ptr<ItemReader> session,
-                                        const ReadingRules& rules, bool converts_blob_meta) {
-    const auto is_visible = IsSessionVisible(*session, rules.ShownSessions);
+std::shared_ptr<ItemReader> ShowBackup(std::shared_ptr<ItemReader> backup,
+                                       const ReadingRules& rules, bool converts_blob_meta) {
+    const auto is_visible = IsSessionVisible(*backup, rules.ShownFailed);
     if (is_visible == false) return nullptr;
-    if (!is_visible) return CreateUnreadableSessionItemReader(std::move(session));
-    const bool is_session = IsSessionItemUid(session->GetUid());
-    converts_blob_meta = converts_blob_meta && is_session && HasBlobMetaOfOldClient(*session);
-    if (is_session) session = std::make_shared<CommonSessionItemReader>(std::move(session));
-    if (!rules.ShownSessions)
-        session = CreateAlwaysCleanItemReader(std::move(session));
-    else if (!(*rules.ShownSessions & FAILED_DIRTY))
-        session = CreateDirtyChildrenFilteringItemReader(std::move(session));
-    return converts_blob_meta ? CreateConvertingBlobMetaRankItemReader(std::move(session))
-                              : session;
+    if (!is_visible) return CreateUnreadableBackupItemReader(std::move(backup));
+    const bool is_backup = IsSessionItemUid(backup->GetUid());
+    converts_blob_meta = converts_blob_meta && is_backup && HasBlobMetaOfOldClient(*backup);
+    if (is_backup) backup = std::make_shared<CommonSessionItemReader>(std::move(backup));
+    if (!rules.ShownFailed)
+        backup = CreateAlwaysCleanItemReader(std::move(backup));
+    else if (!(*rules.ShownFailed & FAILED_DIRTY))
+        backup = CreateDirtyChildrenFilteringItemReader(std::move(backup));
+    return converts_blob_meta ? CreateConvertingBlobMetaRankItemReader(std::move(backup)) : backup;
 }
 
 class CommonItemStorageReader final : public ItemStorageReaderDelegate {
@@ -101,8 +100,8 @@ public:
             rules_.ClientVersion <= kNewestOldClient && version >= kFirstConvertedVersion;
         return std::make_shared<ChildrenDecoratingItemReader>(
             std::move(root),
-            [rules = rules_, converts_blob_meta](std::shared_ptr<ItemReader> session) {
-                return ShowSession(std::move(session), rules, converts_blob_meta);
+            [rules = rules_, converts_blob_meta](std::shared_ptr<ItemReader> backup) {
+                return ShowBackup(std::move(backup), rules, converts_blob_meta);
             });
     }
 
@@ -216,11 +215,11 @@ public:
     // The reader is the storage's own, and may be null.
     CommonItemStorageWriter(std::shared_ptr<ItemStorageWriter> writer,
                             std::shared_ptr<ItemStorageReader> reader, const WritingRules& rules,
-                            uint32_t removed_sessions)
+                            uint32_t removed_backups)
         : ItemStorageWriterDelegate(std::move(writer)),
           reader_(std::move(reader)),
           rules_(rules),
-          removed_sessions_(removed_sessions) {}
+          removed_backups_(removed_backups) {}
 
     std::shared_ptr<ItemWriter> OpenRoot(const PropertyTree& options,
                                          const std::shared_ptr<LinkResolver>& resolver) override {
@@ -238,8 +237,8 @@ public:
     }
 
     void Save() override {
-        if (removed_sessions_ && reader_ && resolver_)
-            TryRemoveFailedSessions(*reader_, *this, resolver_, removed_sessions_);
+        if (removed_backups_ && reader_ && resolver_)
+            TryRemoveFailedBackups(*reader_, *this, resolver_, removed_backups_);
         resolver_.reset();
         reader_.reset();
         rules_.Accessor.reset();
@@ -250,7 +249,7 @@ private:
     std::shared_ptr<ItemStorageReader> reader_;
     std::shared_ptr<LinkResolver> resolver_;
     WritingRules rules_;
-    const uint32_t removed_sessions_;
+    const uint32_t removed_backups_;
 };
 
 // ---- Where a backup lies
@@ -336,15 +335,15 @@ ItemStorage WrapInCommonLayer(ItemStorage storage, const Guid& session_id, uint3
     if (reader) {
         ReadingRules rules{{}, parameters.ArchiveVersion, parameters.AuxiliaryVersion};
         if (tells_failed)
-            rules.ShownSessions =
-                parameters.ReadOptions ? parameters.ReadOptions->SessionFilterMask : 0;
+            rules.ShownFailed =
+                parameters.ReadOptions ? parameters.ReadOptions->ShownFailedBackups : 0;
         storage.Reader = std::make_shared<CommonItemStorageReader>(reader, rules);
     }
     if (storage.Writer) {
         WritingRules rules{session_id, {}, parameters.AuxiliaryVersion, accessor, tells_failed};
         if (IsAppendMode(mode) && parameters.ArchiveVersion == 1) rules.BackupId = session_id;
         const uint32_t removed = parameters.WriteOptions
-                                     ? parameters.WriteOptions->Backup.RemovedSessionsMask
+                                     ? parameters.WriteOptions->Backup.RemovedFailedBackups
                                      : FAILED_DIRTY;
         storage.Writer = std::make_shared<CommonItemStorageWriter>(
             std::move(storage.Writer), reader, rules, tells_failed ? removed : 0);

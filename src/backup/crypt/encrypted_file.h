@@ -12,7 +12,8 @@
 // too. Each flush ends a segment with a key of its own, and every key costs its writer and each
 // reader the work that makes passwords hard to guess. So flush seldom.
 //
-// All throw when the file can't be opened; a wrong password shows at the first read.
+// All throw when the file can't be opened. A wrong password shows at the first read, but at once
+// where there is something to extend.
 namespace VizOdiziv {
 
 // To read. The key information is in the file unless its owner keeps it and gives it here. A size

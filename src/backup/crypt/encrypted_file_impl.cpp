@@ -50,6 +50,8 @@ RIOStream::RIOStream(std::shared_ptr<rio_file> file, std::u16string_view passwor
       algorithm_(algorithm),
       foreign_size_(foreign_size) {
     InitDecryptionBlocks(size);
+    // Nobody could read what one password has begun and another goes on with.
+    if (!blocks_.empty()) EnsureReader(blocks_.back());
 }
 
 RIOStream::RIOStream(std::shared_ptr<o_file> target, std::u16string_view password,
@@ -160,7 +162,8 @@ void RIOStream::PositionAtEnd() {
     if (!file_) return;
     const uint64_t end = file_->SeekEnd(0);
     ThrowIfFileFailed(*file_);
-    if (!writer_) end_offset_ = end;
+    // What is read may end where the file ended when it was opened.
+    if (!writer_) end_offset_ = std::max(end, end_offset_);
 }
 
 void RIOStream::EnsureWriter() {

@@ -17,7 +17,8 @@ namespace Backup::Streams::Crypto {
 // that failed, so that those before it can be read again.
 class RIOStream final : public Common::rio_file {
 public:
-    // Each throws when the file can't be opened; a wrong password shows when something is read.
+    // Each throws when the file can't be opened. A wrong password shows when something is read, but
+    // at once where there is something to extend.
 
     // To read the first `size` bytes of a file. Without `information` each segment has its own.
     RIOStream(std::shared_ptr<Common::ri_file> source, std::u16string_view password,

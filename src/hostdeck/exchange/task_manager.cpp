@@ -14,7 +14,7 @@
 #include "hostdeck/exchange/messages.h"
 #include "hostdeck/exchange/request_task.h"
 #include "hostdeck/settings.h"
-#include "tasks/thread_environment.h"
+#include "tasks/thread_with_environment.h"
 
 namespace VizOdiziv::Hostdeck {
 

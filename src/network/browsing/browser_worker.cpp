@@ -27,7 +27,7 @@ std::optional<BrowseReply> AskOverTcp(std::shared_ptr<StreamSocket> socket) {
     if (!connection.SetNoDelay(true) || !SendFrame(connection, kBrowseFrame, query))
         return std::nullopt;
 
-    const std::optional<Frame> answer = ReadBrowseMessage(connection);
+    const std::optional<Frame> answer = ReadFrame(connection);
     if (!answer || answer->Type != kBrowseFrame || answer->Body.size() < 3) return std::nullopt;
     const ConstBytes body = answer->Body, reply = body.subspan(3);
     const bool is_found = body[0];

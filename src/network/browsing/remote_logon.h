@@ -18,12 +18,13 @@ struct AgentConnectionArguments {
 };
 
 // Finds the computer, gives it the user's credentials and checks that it offers the services, if
-// any are asked for: first what it says, then by logging on. Throws 0xAF001F to 0xAF0023.
+// any are asked for: first what it says, then by logging on. Throws MachineNotResolved,
+// DirectoryNotOpened, LogonNotDefined, ProtocolNotSupported or MachineNotConnected.
 std::unique_ptr<Network::ComputerIdentifier> LogonToRemote(
     const AgentConnectionArguments& arguments, Network::ComputerBrowser& browser,
     std::span<const Network::RequestedService> services);
 
-// A connection to one service of a computer, not started yet. Throws 0xAF0023.
+// A connection to one service of a computer, not started yet. Throws MachineNotConnected.
 std::shared_ptr<Connection> ConnectToService(const Network::ComputerIdentifier& computer,
                                              uint16_t service, uint16_t version);
 

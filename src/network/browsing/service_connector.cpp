@@ -174,7 +174,7 @@ void ServiceConnector::NegotiateTls(Connection& connection) {
     Trace("Query server for ssl options");
     const uint8_t insists = requires_certificate || (!has_options && requires_encryption);
     SendFrame(connection, TlsFrame, {&insists, 1});
-    const auto answer = ReadBrowseMessage(connection);
+    const auto answer = ReadFrame(connection);
     if (!answer || answer->Type != TlsFrame || answer->Body.size() != 2) {
         if (requires_encryption || requires_certificate)
             throw Common::Error(Messages::ClientRequiresEncryption);
@@ -213,7 +213,7 @@ std::optional<EncryptionPolicy> ServiceConnector::AskForServerPolicy(Connection&
     std::vector<uint8_t> flags;
     Append(flags, EncodeEncryptionFlags(entry_.Config.EncryptionOptions.Client));
     SendFrame(connection, OptionsFrame, flags);
-    const auto answer = ReadBrowseMessage(connection);
+    const auto answer = ReadFrame(connection);
     if (!answer || answer->Type != OptionsFrame || answer->Body.size() != 2) return std::nullopt;
     EncryptionPolicy policy = server_;
     DecodeEncryptionFlags(ReadU16(answer->Body, 0), policy);
@@ -290,7 +290,7 @@ bool ServiceConnector::SendRequest(Connection& connection, bool probe, uint32_t 
 std::optional<ServiceConnector::Answer> ServiceConnector::ReadAnswer(Connection& connection,
                                                                      uint16_t type) {
     constexpr size_t kHeaderSize = 3;
-    const auto frame = ReadBrowseMessage(connection);
+    const auto frame = ReadFrame(connection);
     if (!frame || frame->Type != type || frame->Body.size() < kHeaderSize ||
         frame->Body.size() != kHeaderSize + ReadU16(frame->Body, 1))
         return std::nullopt;

@@ -28,7 +28,8 @@ std::shared_ptr<StreamSocket> CreateInterruptibleSocket(
     std::chrono::milliseconds patience = kMachinePatience);
 
 // Connects to a local socket, below /var/run unless the name begins with "/", and sends `value`,
-// which tells the server what comes. Throws 0x3043C or 0x3043D. For the time see ConnectTcp.
+// which tells the server what comes. Throws SocketNotCreated or ConnectionAttemptFailed.
+// For the time see ConnectTcp.
 std::shared_ptr<StreamSocket> ConnectToNamedPipe(const std::string& name, uint32_t value,
                                                  std::chrono::milliseconds timeout = {});
 

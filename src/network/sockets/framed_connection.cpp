@@ -44,7 +44,7 @@ bool SendFrame(Connection& connection, uint16_t type, ConstBytes body) {
     return connection.SendMessage(AsBytes(header), body);
 }
 
-std::optional<Frame> ReadBrowseMessage(Connection& connection) {
+std::optional<Frame> ReadFrame(Connection& connection) {
     FrameHeader header;
     if (connection.ReceiveMessage(AsMutableBytes(header)) != sizeof(header)) return std::nullopt;
     Frame frame{header.Type, std::vector<uint8_t>(header.Size)};

@@ -9,7 +9,8 @@
 
 namespace Network {
 
-// Messages over a stream, each behind its length (u32). One thread at a time.
+// Messages over a stream, each behind its length (u32). One thread at a time. Requests and their
+// replies have a Connectivity::Connection, which is something else: network/connection.h.
 class Connection {
 public:
     explicit Connection(std::shared_ptr<StreamSocket> socket) : socket_(std::move(socket)) {}
@@ -38,6 +39,6 @@ struct Frame {
 };
 
 bool SendFrame(Connection& connection, uint16_t type, ConstBytes body);
-std::optional<Frame> ReadBrowseMessage(Connection& connection);
+std::optional<Frame> ReadFrame(Connection& connection);
 
 }  // namespace Network

@@ -26,13 +26,8 @@ using Common::String;
 using Crypto::OpenSslPointer;
 
 // Errors without a text.
-constexpr uint32_t kInvalidTime = 0x30002;
-constexpr uint32_t kNoCertificateInFile = 0x303E9;
-constexpr uint32_t kNoPrivateKey = 0x303F0;
 constexpr uint32_t kCertificateNotWritten = 0x303F5;
-constexpr uint32_t kUnknownKeyType = 0x303FC;
 constexpr uint32_t kPrivateKeyNotWritten = 0x303FD;
-constexpr uint32_t kNotInFile = 0x30406;
 
 constexpr size_t kLargestFile = 16 << 20;  // all authorities of a system take less than 1 MiB
 

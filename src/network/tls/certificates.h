@@ -12,6 +12,13 @@
 
 namespace Network {
 
+// Errors without a text.
+constexpr uint32_t kInvalidTime = 0x30002;
+constexpr uint32_t kNoCertificateInFile = 0x303E9;
+constexpr uint32_t kNoPrivateKey = 0x303F0;
+constexpr uint32_t kUnknownKeyType = 0x303FC;
+constexpr uint32_t kNotInFile = 0x30406;
+
 // A private key as agents store it.
 struct KeyData {
     uint32_t Type;  // 1 RSA, 3 DSA, 5 DH, 6 EC
@@ -55,19 +62,19 @@ public:
     Common::String GetCommonName() const;
     std::vector<Common::String> GetSubjectAltNames() const;
 
-    CertificateValidity GetValidity() const;  // throws 0x30002 for a time that is none
+    CertificateValidity GetValidity() const;  // throws kInvalidTime
     std::array<uint8_t, 20> GetThumbprint() const;
     std::vector<CertificateExtension> GetExtensions() const;
 
     // The "file" URI with the thumbprint, by which FindCertificateByUri finds just this one. Throws
-    // 0x30406 when it came from no file.
+    // kNotInFile when it came from no file.
     Common::String Path() const;
 
     // In PEM the private key follows, unencrypted.
     std::vector<uint8_t> GetCertificate(CertificateFormat format) const;
 
     bool HasPrivateKey() const { return key_ != nullptr; }
-    KeyData GetPrivateKey() const;  // throws 0x303F0 without one, 0x303FC for another type
+    KeyData GetPrivateKey() const;  // throws kNoPrivateKey or kUnknownKeyType
 
     std::vector<CertificateObject> GetChainOfTrust() const;
     void AddToChain(const std::vector<uint8_t>& der);
@@ -87,13 +94,13 @@ private:
 // The certificates of a PEM file, or of all such files below a directory, where others are passed
 // over. The location is a path or a "file" URI, which may choose one certificate by its thumbprint:
 // "file:///etc/a.pem#" and 40 upper-case digits. What isn't there holds none; a file without
-// certificates throws 0x303E9, a URI of another kind 0x30406.
+// certificates throws kNoCertificateInFile, a URI of another kind kNotInFile.
 std::vector<std::shared_ptr<CertificateObject>> EnumCertificates(const Common::String& location);
 
 // The first of them, or null.
 std::shared_ptr<CertificateObject> FindCertificateByUri(const Common::String& location);
 
-// Milliseconds since 1970 (UTC). Throws 0x30002 for what is no time.
+// Milliseconds since 1970 (UTC). Throws kInvalidTime for what is no time.
 int64_t ConvertTime(const ASN1_TIME& time);
 
 }  // namespace Network

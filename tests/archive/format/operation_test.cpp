@@ -159,9 +159,11 @@ TEST_P(Operations, TellHowTheyEnded) {
     const auto done = CreateConsolidation();
     execute(*done);
     const uint64_t size = file_size(folder_.Path() / "~");
-    resize_file(folder_.Path() / "~", size + 1000);
     execute(*done);
     EXPECT_EQ(file_size(folder_.Path() / "~"), size);
+    resize_file(folder_.Path() / "~", size + 1000);  // as the next backup does
+    execute(*done);
+    EXPECT_EQ(file_size(folder_.Path() / "~"), size + 1000);
     done->Cancel();
     execute(*done);
 
@@ -185,6 +187,7 @@ TEST_P(Operations, TellHowTheyEnded) {
     const std::vector<std::pair<int32_t, uint32_t>> expected = {
         {2, 0},
         {2, 0},
+        {4, Messages::InvalidApiUsage.code},
         {3, Messages::OperationCanceled.code},
         {3, Messages::OperationStopped.code},
         {4, Messages::InvalidApiUsage.code},

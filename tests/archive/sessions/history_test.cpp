@@ -227,7 +227,8 @@ private:
             session->Close();
         });
         ExpectSuccess(error);
-        for (const int64_t time : deletable) backups_[time].State = error ? DAMAGED : DELETED;
+        if (error) return;
+        for (const int64_t time : deletable) backups_[time].State = DELETED;
     }
 
     void Damage() {
@@ -251,11 +252,6 @@ private:
             stream << std::string(length, char(Pick(2) * random_()));
         }
         Check(true);
-        // Others of the same bunch may go with the next deletion: it needs all of the databases.
-        for (auto& [time, backup] : backups_)
-            if (file.string().find("_bunch_" + std::to_string(backup.Chain) + "_") !=
-                std::string::npos)
-                backup.State = DAMAGED;
     }
 
     const TemporaryFolder folder_;

@@ -49,8 +49,8 @@ public:
 TEST(OpenSession, OpensTheArchiveAtItsPlace) {
     const ArchiveLocation location{u"file:///archives", u"site.qxf", u"site", {}, false};
     const Error error = ThrownError([&] {
-        OpenLocalArchiveSession(nullptr, std::make_shared<Environment>(), location, MODE_READ, {},
-                                CreateStandardCanceller());
+        OpenArchiveSession(nullptr, std::make_shared<Environment>(), location, MODE_READ, {},
+                           CreateStandardCanceller());
     });
     EXPECT_EQ(error.GetMessage(), Error(Messages::StreamNotFound, u"site.qxf").GetMessage());
 }

@@ -161,15 +161,12 @@ TEST_F(ChainsTest, AreActualUntilSomebodyDeletesThem) {
     const Chains listed{1, 2, 4};
     ActualChainRegistry before(place, listed, GetStreamName);
     EXPECT_EQ(get_actual(before), listed) << "as long as nothing was deleted the list is right";
-    EXPECT_TRUE(before.IsMissing(4));
-    EXPECT_FALSE(before.IsMissing(3));
     place->Delete(GetStreamName(2));
     EXPECT_EQ(get_actual(before), Chains{1});
 
     // Another reader, who still has the old metadata.
     ActualChainRegistry reader(OpenMemoryPlace(streams, MODE_READ), listed, GetStreamName);
     EXPECT_EQ(get_actual(reader), Chains{1});
-    EXPECT_TRUE(reader.IsMissing(2));
 }
 
 TEST(ChainPlans, HoldOnlyWholeChains) {

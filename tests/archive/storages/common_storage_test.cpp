@@ -91,7 +91,7 @@ TEST(CommonStorageReader, ShowsFailedBackupsOnDemand) {
     };
     for (const auto& c : cases) {
         ArchiveOpenParameters parameters;
-        if (c.mask) parameters.ReadOptions.emplace().SessionFilterMask = *c.mask;
+        if (c.mask) parameters.ReadOptions.emplace().ShownFailedBackups = *c.mask;
         const auto reader = OpenRoot(root, parameters, true);
         EXPECT_EQ(GetBackupTimes(*reader), c.visible);
         EXPECT_EQ(reader->GetChild({kSessionItemName, 0, 2}) != nullptr, c.visible.size() > 3);
@@ -404,7 +404,7 @@ TEST_F(CommonStorageWriterTest, RemovesFailedBackups) {
     const auto save = [&](std::optional<uint32_t> mask) {
         place.log.clear();
         writer->Deleted.clear();
-        if (mask) parameters.WriteOptions.emplace().Backup.RemovedSessionsMask = *mask;
+        if (mask) parameters.WriteOptions.emplace().Backup.RemovedFailedBackups = *mask;
         const auto storage = Open();
         storage->OpenRoot({}, resolver);
         storage->Save();

@@ -14,7 +14,9 @@
 #include "backup/file_requests.h"
 #include "core/file/memfile.h"
 #include "core/file/pread_file.h"
+#include "io/files/combined_rio_file.h"
 #include "io/files/file_delegate.h"
+#include "io/files/file_stub.h"
 #include "support/file_driver.h"
 #include "support/short_reading_file.h"
 #include "support/thrown_error.h"
@@ -184,6 +186,16 @@ void DriveBesideText(uint32_t algorithm, int flushes) {
 TEST(CryptStream, ReadsWhatIsBeingExtended) {
     DriveBesideText(kPlain, 40);
     DriveBesideText(kAes, 5);
+
+    // An archive on tape goes on to show the end that it had when it was opened.
+    const auto file = std::make_shared<MemoryFile>();
+    const auto stream = CreateCryptingRIOFile(CreateCombinedRioFile(CreateRioFileStub(true), file),
+                                              kPassword, kAes);
+    for (const char* const text : {"one", "two"}) {
+        WriteAll(*stream, text);
+        stream->Flush();
+    }
+    EXPECT_EQ(ContentsOf(*CreateDecryptingRIFile(file, kPassword)), "onetwo");
 }
 
 TEST(CryptStream, KeepsWhatWasThereWhenTheDiskIsFull) {
@@ -307,6 +319,8 @@ TEST(CryptStream, RefusesWhatItCannotDo) {
     const auto both = CreateCryptingRIOFile(file, kPassword, kPlain);
     const auto empty = CreateCryptingRIOFile(std::make_shared<MemoryFile>(), kPassword, kPlain);
     const auto stranger = CreateDecryptingRIFile(file, u"other");
+    EXPECT_EQ(ThrownError([&] { CreateCryptingRIOFile(file, u"other", kPlain); }).GetCode(),
+              kDecryptingFileFailed);
     const auto open = CreateEncryptingOFile(std::make_shared<MemoryFile>(), u"", kAes);
     char byte;
     size_t count;

@@ -137,6 +137,7 @@ TEST_F(FilesIteratorTest, TellsWhatItCouldNotList) {
     do {
         ASSERT_TRUE(files.Next(directory, name));
     } while (!name.empty());
+    directory->TakeError();  // the sanitizer needs a descriptor to check the first call of a kind
     const FewDescriptors none(0);
     while (files.Next(directory, name)) continue;
     EXPECT_EQ(files.TakeError().GetCode(), Messages::CannotOpenFile.code);

@@ -226,12 +226,12 @@ public:
         thread_ = std::jthread([this, answer] {
             Connection connection(CreateInterruptibleSocket(
                 Common::Descriptor(accept(socket_.Get(), nullptr, nullptr))));
-            const auto query = ReadBrowseMessage(connection);
+            const auto query = ReadFrame(connection);
             ASSERT_TRUE(query);
             EXPECT_EQ(query->Type, 3);
             EXPECT_THAT(query->Body, ElementsAre(6, 0, 0x37, 0xE5, 2, 0, 0, 0));
             if (answer) SendFrame(connection, 3, *answer);
-            ReadBrowseMessage(connection);  // until the other side hangs up
+            ReadFrame(connection);  // until the other side hangs up
         });
     }
 

@@ -260,7 +260,7 @@ TEST(FramedConnection, ReadsMessageByMessage) {
     EXPECT_EQ(receiver.ReceiveMessage(part), 10u);
     EXPECT_EQ(receiver.ReceivePart(part), 10u);
     EXPECT_EQ(part[0], 10);
-    const auto frame = ReadBrowseMessage(receiver), empty = ReadBrowseMessage(receiver);
+    const auto frame = ReadFrame(receiver), empty = ReadFrame(receiver);
     ASSERT_TRUE(frame && empty);
     EXPECT_EQ(frame->Type, 7);
     EXPECT_EQ(frame->Body, message);
@@ -272,7 +272,7 @@ TEST(FramedConnection, ReadsMessageByMessage) {
     const uint8_t bytes[] = {5, 0, 0, 0, 3, 0, 2, 0, 9, 200, 0, 0, 0, 1};
     pair.Socket->Send(bytes);
     pair.Socket->ShutdownSend();
-    EXPECT_FALSE(ReadBrowseMessage(receiver));
+    EXPECT_FALSE(ReadFrame(receiver));
     EXPECT_EQ(receiver.ReceiveMessage(part), 1u);
     EXPECT_EQ(receiver.ReceiveMessage(part), 0u);
 }

@@ -11,8 +11,8 @@ namespace VizOdiziv {
 namespace {
 
 // Storages keep the properties of a backup's item under rank 0, and clients may ask for rank 258.
-constexpr uint32_t kStoredSessionRank = 0;
-constexpr uint32_t kSessionRank = 258;
+constexpr uint32_t kStoredBackupRank = 0;
+constexpr uint32_t kBackupRank = 258;
 
 // Shows what a backup's item has under rank 0 as rank 258.
 class RankConvertingSessionItemReader final : public ItemReaderDelegate {
@@ -21,8 +21,8 @@ public:
 
     std::vector<uint32_t> GetPropertyRanks() const override {
         auto ranks = ItemReaderDelegate::GetPropertyRanks();
-        const auto stored = std::ranges::find(ranks, kStoredSessionRank);
-        if (stored != ranks.end()) *stored = kSessionRank;
+        const auto stored = std::ranges::find(ranks, kStoredBackupRank);
+        if (stored != ranks.end()) *stored = kBackupRank;
         return ranks;
     }
     void ReadProperties(uint32_t rank, PropertyTree& properties) const override {
@@ -34,7 +34,7 @@ public:
 
 private:
     static uint32_t GetStoredRank(uint32_t rank) {
-        return rank == kSessionRank ? kStoredSessionRank : rank;
+        return rank == kBackupRank ? kStoredBackupRank : rank;
     }
 };
 
@@ -44,7 +44,7 @@ ItemNodeData ConvertSessionItemRank(ItemNodeData item) {
     return item;
 }
 
-bool StartsAtSession(const ItemQuery& query) {
+bool StartsAtBackup(const ItemQuery& query) {
     const WhatClause& what = query.What;
     return what.Path.empty() ||
            (what.Path == kSessionItemName &&
@@ -55,10 +55,10 @@ bool StartsAtSession(const ItemQuery& query) {
 // to be converted.
 bool PrepareSessionRankConversion(ItemSelection& selection) {
     const SelectionOptions& options = selection.Options;
-    if (options.PropertyRanks != std::set{kSessionRank}) return false;
+    if (options.PropertyRanks != std::set{kBackupRank}) return false;
     const bool finds_backups =
-        (options.ItemRanks && options.ItemRanks->contains(kStoredSessionRank)) ||
-        std::ranges::all_of(selection.Queries, StartsAtSession);
+        (options.ItemRanks && options.ItemRanks->contains(kStoredBackupRank)) ||
+        std::ranges::all_of(selection.Queries, StartsAtBackup);
     if (finds_backups) SetSessionPropertyRanks(selection, true);
     return finds_backups;
 }

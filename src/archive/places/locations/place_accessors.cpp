@@ -162,7 +162,7 @@ private:
         opened.Streams = CreateThreadSafeBackupStreamAccessor(
             CreateTapeStreamAccessor(opened.Location, std::move(tape), settings, name, parameters));
         opened.Slices = CreateTapeSliceEnumerator(*opened.Location, {});
-        const bool exists = !IsOpenMode3(mode) && (IsReadMode(mode) || IsCreateMode(mode) ||
+        const bool exists = !IsOpenMode3(mode) && (IsReadMode(mode) || IsModifyMode(mode) ||
                                                    opened.Streams->DoesStreamExist(name));
         opened.Data = exists ? CreateExistingArchiveDataOverStreamAccessor(opened.Streams, name)
                              : CreateNewArchiveDataOverStreamAccessor(opened.Streams, name,
@@ -201,7 +201,7 @@ public:
         if (const auto provider = Backup::GetInterface<Backup::FolderArchivesProvider>(*location))
             if (auto archives = provider->GetFolderArchives()) location = std::move(archives);
         const auto holder = data_->GetCallbackHolder();
-        if (IsCreateMode(mode) && holder)
+        if (IsModifyMode(mode) && holder)
             holder->SetCallback(CreateBreakOnDiskFull(holder->GetCallback()));
 
         const auto traits = location->GetTraits();

@@ -59,12 +59,12 @@ bool ArchiveMeta::HasSessionAt(uint64_t offset) const {
     return std::ranges::count(raw_->Sessions, offset, &ArchiveSessionMetaEntry::StartOffset) != 0;
 }
 
-void ArchiveMeta::AddSession(const ArchiveSessionMetaEntry& session) {
+void ArchiveMeta::AddSession(const ArchiveSessionMetaEntry& backup) {
     const MutexGuard guard(&raw_->Mutex);
-    std::vector<ArchiveSessionMetaEntry>& sessions = raw_->Sessions;
-    if (!sessions.empty() && sessions.back().Extent == 0)
-        sessions.back().Extent = session.StartOffset - sessions.back().StartOffset;
-    sessions.push_back(session);
+    std::vector<ArchiveSessionMetaEntry>& backups = raw_->Sessions;
+    if (!backups.empty() && backups.back().Extent == 0)
+        backups.back().Extent = backup.StartOffset - backups.back().StartOffset;
+    backups.push_back(backup);
 }
 
 void ArchiveMeta::UpdateLastSession(uint64_t added_size) {

@@ -30,7 +30,7 @@ public:
 
     bool HasSessions() const;
     bool HasSessionAt(uint64_t offset) const;
-    void AddSession(const ArchiveSessionMetaEntry& session);
+    void AddSession(const ArchiveSessionMetaEntry& backup);
     void UpdateLastSession(uint64_t added_size);  // it goes on; there must be one
 
     // Through the writer of the archive-data stream, which is then to be flushed.

@@ -11,7 +11,8 @@
 //
 //     payload | description | u64 length of the description | "APP2"
 //
-// A stream that is extended keeps the old end in its payload, and gets a new one behind it.
+// The payload of the archive-data stream ends in the archive's metadata and the length of that. A
+// stream that is extended keeps the old end in its payload, and gets a new one behind it.
 //
 // One flush brings payload and end to the disk. A power cut before may leave the end without what
 // stands before it; so who finds a stream by its end, not by a record that was saved after the

@@ -21,8 +21,8 @@ BaseBackupsAccessor::BaseBackupsAccessor(std::shared_ptr<BackupStream> data, uin
       meta_(std::move(meta)),
       other_streams_size_(std::move(other_streams_size)) {}
 
-uint64_t BaseBackupsAccessor::GetSessionSize(const ArchiveSessionMetaEntry& session) const {
-    return session.Extent != 0 ? session.Extent : data_size_ - session.StartOffset;
+uint64_t BaseBackupsAccessor::GetExtent(const ArchiveSessionMetaEntry& backup) const {
+    return backup.Extent != 0 ? backup.Extent : data_size_ - backup.StartOffset;
 }
 
 BaseBackupsAccessor::Volumes BaseBackupsAccessor::GetVolumes() {
@@ -40,33 +40,33 @@ BaseBackupsAccessor::Volumes BaseBackupsAccessor::GetVolumes() {
 }
 
 BackupInfo BaseBackupsAccessor::GetBackupInfo(const Guid& session_id) {
-    ArchiveSessionMetaEntry session;
+    ArchiveSessionMetaEntry backup;
     bool is_first;
     {
         const MutexGuard guard(&meta_->Mutex);
-        const auto& sessions = meta_->Sessions;
-        const auto found = std::ranges::find(sessions, session_id, &ArchiveSessionMetaEntry::Id);
-        if (found == sessions.end())
+        const auto& backups = meta_->Sessions;
+        const auto found = std::ranges::find(backups, session_id, &ArchiveSessionMetaEntry::Id);
+        if (found == backups.end())
             throw Common::Error(Messages::BackupNotFound, session_id.ToString());
-        session = *found;
-        is_first = found == sessions.begin();
+        backup = *found;
+        is_first = found == backups.begin();
     }
-    session.Extent = GetSessionSize(session);
+    backup.Extent = GetExtent(backup);
     BackupInfo info;
-    info.SessionId = session.Id;
-    info.MetaOffset = session.StartOffset;
+    info.SessionId = backup.Id;
+    info.MetaOffset = backup.StartOffset;
     const Volumes volumes = GetVolumes();
     for (const VolumeInfo& volume : *volumes)
-        if (volume.Overlaps(session.StartOffset, session.Extent))
+        if (volume.Overlaps(backup.StartOffset, backup.Extent))
             info.MetaVolumes.insert(volume.Index);
 
     // What stands before the first backup belongs to it.
-    if (is_first && session.StartOffset != 0) {
-        session.Extent += volumes->front().Length;
+    if (is_first && backup.StartOffset != 0) {
+        backup.Extent += volumes->front().Length;
         info.MetaVolumes.insert(0);
     }
-    info.MetaSize = session.Extent;
-    info.BackupSize = info.MetaSize + other_streams_size_(session);
+    info.MetaSize = backup.Extent;
+    info.BackupSize = info.MetaSize + other_streams_size_(backup);
     return info;
 }
 
@@ -89,25 +89,25 @@ bool BaseBackupsAccessor::WriteBackupDependencies(Common::o_file& file) {
 void BaseBackupsAccessor::RemoveBackups(const std::set<Guid>& session_ids) {
     const MutexGuard guard(&meta_->Mutex);
     kept_.clear();
-    for (ArchiveSessionMetaEntry session : meta_->Sessions) {
-        session.Extent = GetSessionSize(session);
-        (session_ids.contains(session.Id) ? removed_ : kept_).push_back(session);
+    for (ArchiveSessionMetaEntry backup : meta_->Sessions) {
+        backup.Extent = GetExtent(backup);
+        (session_ids.contains(backup.Id) ? removed_ : kept_).push_back(backup);
     }
     std::erase_if(meta_->Sessions,
-                  [&](const auto& session) { return session_ids.contains(session.Id); });
+                  [&](const auto& backup) { return session_ids.contains(backup.Id); });
 }
 
 void BaseBackupsAccessor::DeleteRemovedVolumes() {
-    Sessions removed, kept;
+    Backups removed, kept;
     {
         const MutexGuard guard(&meta_->Mutex);
         removed.swap(removed_);
         kept.swap(kept_);
     }
     if (removed.empty()) return;
-    const auto is_used = [](const Sessions& sessions, const VolumeInfo& volume) {
-        return std::ranges::any_of(sessions, [&](const auto& session) {
-            return volume.Overlaps(session.StartOffset, session.Extent);
+    const auto is_used = [](const Backups& backups, const VolumeInfo& volume) {
+        return std::ranges::any_of(backups, [&](const auto& backup) {
+            return volume.Overlaps(backup.StartOffset, backup.Extent);
         });
     };
     data_->DeleteVolumes([&](const VolumeInfo& volume) {

@@ -17,7 +17,7 @@ struct BackupInfo {
     uint64_t BackupSize = 0;  // with what lies in other streams
 };
 
-// The backups of an archive.
+// The backups of an archive, which it knows by the property "SessionId" of their items.
 class BackupsAccessor {
 public:
     virtual BackupInfo GetBackupInfo(const Common::Guid& session_id) = 0;  // or BackupNotFound
@@ -37,7 +37,7 @@ public:
 };
 
 // How much of a backup lies outside the archive-data stream.
-using OtherStreamsSize = std::function<uint64_t(const ArchiveSessionMetaEntry& session)>;
+using OtherStreamsSize = std::function<uint64_t(const ArchiveSessionMetaEntry& backup)>;
 
 // Any thread may ask for backups, and remove them.
 class BaseBackupsAccessor final : public BackupsAccessor {
@@ -57,10 +57,10 @@ public:
     void DeleteRemovedVolumes();
 
 private:
-    using Sessions = std::vector<ArchiveSessionMetaEntry>;
+    using Backups = std::vector<ArchiveSessionMetaEntry>;
     using Volumes = std::shared_ptr<const std::vector<VolumeInfo>>;
 
-    uint64_t GetSessionSize(const ArchiveSessionMetaEntry& session) const;
+    uint64_t GetExtent(const ArchiveSessionMetaEntry& backup) const;
     Volumes GetVolumes();
 
     const std::shared_ptr<BackupStream> data_;
@@ -70,8 +70,8 @@ private:
     std::optional<Common::Guid> backup_id_;
     Common::Guid ancestor_id_;
     bool are_dependencies_written_ = false;
-    Sessions removed_, kept_;  // as RemoveBackups found them
-    Volumes volumes_;          // read when first asked for
+    Backups removed_, kept_;  // as RemoveBackups found them
+    Volumes volumes_;         // read when first asked for
 };
 
 }  // namespace VizOdiziv

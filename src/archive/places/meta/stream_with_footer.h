@@ -5,11 +5,8 @@
 
 #include "core/file/file.h"
 
-// Records that are found from the end of a file:
-//
-//     ... | record | u64 length of the record
-//
-// Whatever stands before one may end in another.
+// Records that are found from the end, since their length (u64) stands behind them. Streams end in
+// such ones: archive_streams.h has the picture.
 namespace VizOdiziv {
 
 // Leaves the file at the record's first byte and gives its length. Throws CannotSeekFile when the

@@ -6,8 +6,8 @@
 #include <map>
 #include <mutex>
 
+#include "archive/items/archive_thread.h"
 #include "archive/items/handle_generator.h"
-#include "archive/items/thread_environment.h"
 #include "archive/sessions/batch_sender.h"
 #include "core/common/exception.h"
 #include "core/file/messages.h"

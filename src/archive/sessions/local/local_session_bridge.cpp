@@ -72,33 +72,20 @@ private:
     const std::weak_ptr<OpenedArchive> archive_;
 };
 
-// The storages hold it, so it doesn't hold them.
 class StoragesCoordinator final : public ItemStorageCoordinator {
 public:
     static void Connect(const std::vector<ItemStorage>& storages, uint32_t mode) {
         const auto coordinator = std::make_shared<StoragesCoordinator>();
-        for (const ItemStorage& storage : storages)
-            if (storage.Reader) coordinator->readers_.push_back(storage.Reader);
         uint64_t newest = 0;
-        for (const ItemStorage& storage : storages) {
-            if (storage.Reader) storage.Reader->SetCoordinator(coordinator);
+        for (const ItemStorage& storage : storages)
             if (storage.Writer)
                 newest = std::max(newest, storage.Writer->SetCoordinator(coordinator).value_or(0));
-        }
         coordinator->sequence_number_ = newest == 0 ? 1 : newest + IsOpenMode3(mode);
     }
 
     uint64_t GetSequenceNumber() override { return sequence_number_; }
-    bool CheckId(uint64_t chain) override {
-        return std::ranges::any_of(readers_, [=](const auto& weak_reader) {
-            const auto reader = weak_reader.lock();
-            Common::CheckExpression(reader != nullptr, "result");
-            return reader->IsChainMissing(chain);
-        });
-    }
 
 private:
-    std::vector<std::weak_ptr<ItemStorageReader>> readers_;
     uint64_t sequence_number_ = 0;
 };
 
@@ -123,7 +110,7 @@ bool CommitSession(const OpenedArchive& archive) {
     // What is saved in raw streams is there at once: then it is too late to cancel it.
     const bool is_saved_at_once = FindRawStreamLock(*archive.Place) != nullptr;
     ArchivePlace& place = is_saved_at_once ? *archive.PlaceToClose : *archive.Place;
-    const bool is_deletion = IsCreateMode(archive.Mode);
+    const bool is_deletion = IsModifyMode(archive.Mode);
 
     // What was deleted is gone, even where the disk is too full to save that.
     bool is_disk_full = false;
@@ -248,7 +235,7 @@ private:
     }
     std::shared_ptr<OpenedArchive> GetModifiedArchive(Common::Here here = {}) {
         auto archive = GetArchive(here);
-        if (!IsCreateMode(archive->Mode))
+        if (!IsModifyMode(archive->Mode))
             throw Error(Common::RaisedText(Messages::ArchiveOperationNotPermitted, here));
         return archive;
     }
@@ -362,7 +349,7 @@ void LocalArchiveSessionBridge::Close(bool commit) {
 bool LocalArchiveSessionBridge::CheckStorages(const BackupTimes& backups) {
     const auto archive = GetSession().Archive;
     if (!archive) return false;
-    if (IsCreateMode(archive->Mode)) throw Error(Messages::ArchiveOperationNotPermitted);
+    if (IsModifyMode(archive->Mode)) throw Error(Messages::ArchiveOperationNotPermitted);
     const StorageReaders readers = archive->GetReaders();
     const bool is_supported = std::ranges::all_of(archive->Storages, [](const auto& storage) {
         return !storage.Reader || storage.Properties.CheckSupported;

@@ -6,9 +6,9 @@
 #include <map>
 #include <mutex>
 
+#include "archive/items/archive_thread.h"
 #include "archive/items/item_writer_decorators.h"
 #include "archive/items/messages.h"
-#include "archive/items/thread_environment.h"
 #include "archive/places/locations/messages.h"
 #include "archive/sessions/local/item_copier.h"
 #include "archive/sessions/local/messages.h"

@@ -7,8 +7,6 @@
 namespace VizOdiziv {
 namespace {
 
-constexpr uint32_t kUnknownMethod = 0xB9000C;
-
 class ComponentInfoImpl final : public Core::ComponentInfo {
 public:
     ComponentInfoImpl(uint32_t id, uint32_t content_version, uint32_t methods)
@@ -17,7 +15,7 @@ public:
     uint32_t GetComponentId() const override { return id_; }
     uint32_t Reserved2() const override { return 1; }
     Common::Error GetMethodInfo(uint32_t method, Core::MethodInfo& info) const override {
-        if (method == 0 || method > methods_) return Common::Error(kUnknownMethod);
+        if (method == 0 || method > methods_) return Common::Error(Core::kUnknownMethod);
         info = {};
         return {};
     }

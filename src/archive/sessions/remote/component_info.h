@@ -4,6 +4,8 @@
 
 namespace Core {
 
+constexpr uint32_t kUnknownMethod = 0xB9000C;  // an error without a text
+
 // Nobody here needs to know what the numbers mean; callers elsewhere may.
 struct MethodInfo {
     uint32_t First = 0, Second = 2;
@@ -15,7 +17,7 @@ public:
     virtual uint32_t GetComponentId() const = 0;
     virtual uint32_t Reserved2() const = 0;  // 1
 
-    // Methods count from 1. For one that isn't there the error is 0xB9000C, and `info` stays.
+    // Methods count from 1. For one that isn't there the error is kUnknownMethod, and `info` stays.
     virtual Common::Error GetMethodInfo(uint32_t method, MethodInfo& info) const = 0;
 
     virtual uint32_t GetContentVersion() const = 0;  // of the records of its calls

@@ -16,7 +16,7 @@ void VisitFields(const BackupCreationOptions& options, auto&& field) {
     field(3, options.EncryptionKeyInfo);
     field(4, options.OpaqueFlag2);
     field(5, options.OpaqueText);
-    field(6, options.RemovedSessionsMask, Since{5});
+    field(6, options.RemovedFailedBackups, Since{5});
 }
 
 void VisitFields(const OpaqueFlagPair& flags, auto&& field) {
@@ -44,7 +44,7 @@ void VisitFields(const ReadOptions& options, auto&& field) {
     field(3, options.FtpConnection);
     field(4, options.ProxyServer);
     field(5, options.OpaqueFlag1);
-    field(6, options.SessionFilterMask, Since{5});
+    field(6, options.ShownFailedBackups, Since{5});
     field(7, options.TapePreloading, Since{15});
     field(8, options.SliceOffset, Since{17});
     field(9, options.OpaqueFlag2, Since{17});

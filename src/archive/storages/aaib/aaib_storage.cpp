@@ -16,7 +16,7 @@ std::shared_ptr<ItemReader> ShowInstance(std::shared_ptr<ItemReader> item) {
     return CreateBackupTimeItemReaderDecorator(std::move(item), uid.BackupTime);
 }
 
-std::shared_ptr<ItemReader> ShowSession(std::shared_ptr<ItemReader> item) {
+std::shared_ptr<ItemReader> ShowBackup(std::shared_ptr<ItemReader> item) {
     if (!IsSessionItemUid(item->GetUid())) return item;
     return std::make_shared<ChildrenDecoratingItemReader>(std::move(item), ShowInstance);
 }
@@ -32,7 +32,7 @@ public:
         auto root = reader_->OpenRoot(resolver);
         if (!root) return nullptr;
         return CreateUidBasedPropertiesItemReaderDecorator(
-            std::make_shared<ChildrenDecoratingItemReader>(std::move(root), ShowSession));
+            std::make_shared<ChildrenDecoratingItemReader>(std::move(root), ShowBackup));
     }
 
     std::optional<uint32_t> GetArchiveVersion(

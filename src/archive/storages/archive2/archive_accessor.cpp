@@ -170,7 +170,7 @@ void ArchiveAccessor::DeleteArchiveStreams() {
 
 void ArchiveAccessor::ConsolidateMetadata() {
     const std::lock_guard guard(*mutex_);
-    if (!IsCreateMode(mode_) || !archive_) return;
+    if (!IsModifyMode(mode_) || !archive_) return;
     const std::weak_ptr<ArchiveApi::Archive> users = archive_;
     archive_.reset();
 

@@ -9,7 +9,7 @@
 #include "archive/storages/archive2/attribute.h"
 #include "archive/storages/archive2/attribute_file.h"
 #include "archive/storages/archive2/item_properties.h"
-#include "archive/storages/failed_sessions.h"
+#include "archive/storages/failed_backups.h"
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "io/enumerators.h"

@@ -156,8 +156,6 @@ public:
         return std::make_shared<IncrementalRootReader>(storage_, resolver);
     }
 
-    bool IsChainMissing(uint64_t chain) override { return storage_->Chains.IsMissing(chain); }
-
     DeletionPlan GroupByChain(const BackupTimes& backups) override {
         DeletionPlan plan;
         for (const RootItemDescriptor& root : storage_->GetMeta().Roots) {

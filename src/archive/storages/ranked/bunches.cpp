@@ -164,9 +164,9 @@ std::set<uint32_t> GetBlobRanks(const Database& main_database, uint64_t bunch) {
     return ranks;
 }
 
-std::vector<SessionRecord> ReadSessions(const Database& main_database) {
+std::vector<BackupRecord> ReadBackups(const Database& main_database) {
     BunchFinder bunches(ReadBunchTimes(main_database));
-    std::vector<SessionRecord> sessions;
+    std::vector<BackupRecord> backups;
     uint64_t last_id = 0;
     Data::ListLimit list_limit(main_database);
     const auto command = main_database.CreateCommand(
@@ -177,15 +177,15 @@ std::vector<SessionRecord> ReadSessions(const Database& main_database) {
         CheckIsNew(id > std::exchange(last_id, id));
         const auto bunch = bunches.Find(row.GetInt64(3));
         if (!bunch) continue;
-        sessions.push_back({*bunch,
-                            id,
-                            static_cast<uint32_t>(row.GetInt32(1)),
-                            {.FullPath = row.GetString(4),
-                             .ItemType = static_cast<uint32_t>(row.GetInt32(2)),
-                             .BackupTime = row.GetInt64(3)}});
-        list_limit.Add(sessions.back().Uid.FullPath.size());
+        backups.push_back({*bunch,
+                           id,
+                           static_cast<uint32_t>(row.GetInt32(1)),
+                           {.FullPath = row.GetString(4),
+                            .ItemType = static_cast<uint32_t>(row.GetInt32(2)),
+                            .BackupTime = row.GetInt64(3)}});
+        list_limit.Add(backups.back().Uid.FullPath.size());
     }
-    return sessions;
+    return backups;
 }
 
 String GetBunchFileName(ArchivePlace& place, uint64_t bunch) {
@@ -210,9 +210,9 @@ void DeleteBunches(ArchivePlace& place, const Database& main_database,
 }
 
 void DeleteBunchRecords(const Database& main_database, const std::vector<uint64_t>& bunches) {
-    const std::vector<SessionRecord> sessions = ReadSessions(main_database);
+    const std::vector<BackupRecord> backups = ReadBackups(main_database);
     for (const uint64_t bunch : bunches) {
-        const auto items = std::ranges::equal_range(sessions, bunch, {}, &SessionRecord::Bunch);
+        const auto items = std::ranges::equal_range(backups, bunch, {}, &BackupRecord::Bunch);
         if (!items.empty())
             for (const char* const sql : {"DELETE FROM {0}.attributes WHERE itemId BETWEEN ? AND ?",
                                           "DELETE FROM {0}.items WHERE itemId BETWEEN ? AND ?"})

@@ -23,7 +23,7 @@ void AddBlobRanks(const Data::Database& main_database, uint64_t bunch,
 std::set<uint32_t> GetBlobRanks(const Data::Database& main_database, uint64_t bunch);
 
 // A backup, and the bunch that holds it.
-struct SessionRecord {
+struct BackupRecord {
     uint64_t Bunch = 0;
     uint64_t ItemId = 0;  // in the main database
     uint32_t Rank = 0;
@@ -32,7 +32,7 @@ struct SessionRecord {
 
 // All backups, in the order in which they were written, which is that of their bunches, too. Those
 // that no bunch holds are left out.
-std::vector<SessionRecord> ReadSessions(const Data::Database& main_database);
+std::vector<BackupRecord> ReadBackups(const Data::Database& main_database);
 
 // In the first layout the place names the single main database by this property, and the databases
 // of a bunch begin with rank 1.

@@ -1,6 +1,6 @@
 #include "archive/storages/ranked/items_buffer.h"
 
-#include "archive/items/thread_environment.h"
+#include "archive/items/archive_thread.h"
 #include "archive/storages/ranked/storage_error.h"
 #include "core/common/exception.h"
 

@@ -21,10 +21,9 @@ using Common::Error;
 using Common::String;
 using Data::Database;
 
-DeletionPlan MakeChains(const std::vector<SessionRecord>& sessions) {
+DeletionPlan MakeChains(const std::vector<BackupRecord>& backups) {
     DeletionPlan chains;
-    for (const SessionRecord& session : sessions)
-        chains[session.Bunch].insert(session.Uid.BackupTime);
+    for (const BackupRecord& backup : backups) chains[backup.Bunch].insert(backup.Uid.BackupTime);
     return chains;
 }
 
@@ -59,10 +58,8 @@ public:
                                              archive_version_);
     }
 
-    bool IsChainMissing(uint64_t chain) override { return registry_->IsMissing(chain); }
-
     DeletionPlan GroupByChain(const BackupTimes& backups) override {
-        return VizOdiziv::GroupByChain(MakeChains(ReadActualSessions(main_database_, *registry_)),
+        return VizOdiziv::GroupByChain(MakeChains(ReadActualBackups(main_database_, *registry_)),
                                        backups);
     }
 
@@ -82,8 +79,8 @@ private:
 
 // A chain also stays while one that stays refers to it: that would lose items.
 DeletionPlan SqliteRankedStorageReader::KeepFullyCoveredChains(const DeletionPlan& plan) {
-    const std::vector<SessionRecord> sessions = ReadActualSessions(main_database_, *registry_);
-    const DeletionPlan chains = MakeChains(sessions);
+    const std::vector<BackupRecord> backups = ReadActualBackups(main_database_, *registry_);
+    const DeletionPlan chains = MakeChains(backups);
     DeletionPlan covered = VizOdiziv::KeepFullyCoveredChains(chains, plan);
 
     std::vector<uint64_t> staying;  // those whose references weren't looked at
@@ -105,7 +102,7 @@ DeletionPlan SqliteRankedStorageReader::KeepFullyCoveredChains(const DeletionPla
         const uint64_t chain = staying.back();
         staying.pop_back();
         if (chain < covered.begin()->first) continue;  // backups refer to older ones only
-        for (const int64_t time : ReadReferences(chain, sessions, main_database_, *bunches_)) {
+        for (const int64_t time : ReadReferences(chain, backups, main_database_, *bunches_)) {
             const auto [first, last] = covered_by_time.equal_range(time);
             for (auto entry = first; entry != last; ++entry)
                 if (covered.erase(entry->second)) staying.push_back(entry->second);
@@ -192,7 +189,7 @@ std::optional<bool> CanOpenBunch(uint64_t bunch, ArchivePlace& place, BunchProvi
 }
 
 // A damaged database has no references, or it would keep other bunches for ever.
-BackupTimes ReadReferences(uint64_t bunch, const std::vector<SessionRecord>& sessions,
+BackupTimes ReadReferences(uint64_t bunch, const std::vector<BackupRecord>& all_backups,
                            const Database& main_database, BunchProvider& bunches) {
     BackupTimes references;
     const auto add = [&](const Database& database, const char* sql, auto... values) {
@@ -201,7 +198,7 @@ BackupTimes ReadReferences(uint64_t bunch, const std::vector<SessionRecord>& ses
         for (auto row = command->ExecuteQuery(values...); row.IsValid(); row.MoveNext())
             references.insert(row.GetInt64(0));
     };
-    const auto backups = std::ranges::equal_range(sessions, bunch, {}, &SessionRecord::Bunch);
+    const auto backups = std::ranges::equal_range(all_backups, bunch, {}, &BackupRecord::Bunch);
     if (!backups.empty())
         add(main_database,
             "SELECT DISTINCT backupTime FROM {0}.childrenRefs WHERE itemId BETWEEN ? AND ?",

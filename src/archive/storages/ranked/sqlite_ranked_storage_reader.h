@@ -38,7 +38,7 @@ std::set<uint64_t> ReadBunchList(ArchivePlace& place, const Data::Database& main
 std::optional<bool> CanOpenBunch(uint64_t bunch, ArchivePlace& place, BunchProvider& bunches);
 
 // The times of the backups to which those of a bunch refer, as far as they can be read.
-BackupTimes ReadReferences(uint64_t bunch, const std::vector<SessionRecord>& sessions,
+BackupTimes ReadReferences(uint64_t bunch, const std::vector<BackupRecord>& all_backups,
                            const Data::Database& main_database, BunchProvider& bunches);
 
 // The bunches may be written meanwhile.

@@ -214,6 +214,7 @@ private:
     void EmptyStreams(uint64_t bunch);
     void PrepareBunch(uint64_t bunch, const PropertyTree& options,
                       const std::shared_ptr<PropertyNameEncoder>& encoder);
+    void CheckNextMainDatabase(const DeletionPlan& plan);
     std::vector<uint64_t> FindOrphans();
     void CheckReferences();
 
@@ -303,8 +304,8 @@ bool SqliteRankedStorageWriter::HasBlobBytesBehind(uint64_t end, uint64_t bunch,
     };
     for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank)
         if (has_bytes(rank, 0, std::numeric_limits<int64_t>::max())) return true;
-    const std::vector<SessionRecord> sessions = ReadSessions(main_database_);
-    const auto backups = std::ranges::equal_range(sessions, bunch, {}, &SessionRecord::Bunch);
+    const std::vector<BackupRecord> all_backups = ReadBackups(main_database_);
+    const auto backups = std::ranges::equal_range(all_backups, bunch, {}, &BackupRecord::Bunch);
     return !backups.empty() && has_bytes(0, backups.front().ItemId, backups.back().ItemId);
 }
 
@@ -334,6 +335,21 @@ void SqliteRankedStorageWriter::PrepareBunch(uint64_t bunch, const PropertyTree&
     CreateBunchRankTables(*bunches_->GetWritableBunch(bunch).Databases, archive_version_);
 }
 
+// If the newest bunch goes, that of the newest one that stays takes over. Damage to it did no harm
+// so far, but now its backups would vanish from the list.
+void SqliteRankedStorageWriter::CheckNextMainDatabase(const DeletionPlan& plan) {
+    if (place_->FindStorageProperty(kSqliteRankedMetaProperty)) return;  // one serves all bunches
+    for (const uint64_t bunch : ReadBunchNumbers(main_database_) | std::views::reverse) {
+        if (plan.contains(bunch) || !BunchFileExists(*place_, bunch)) continue;
+        if (bunch == last_bunches_.Last) return;
+        const String name = GetRankMetaStreamName(bunch, 0);
+        Common::ThrowIfError(place_->CheckDataIntegrity(name));
+        ReadBackups(
+            Data::OpenReadOnlyDatabase(name, CreateVfsOverPlace(place_), MakeCancelCheck(place_)));
+        return;
+    }
+}
+
 void SqliteRankedStorageWriter::DeleteBackups(const DeletionPlan& plan,
                                               const std::shared_ptr<PropertyNameEncoder>&) {
     // The backup that is being written would be committed into nothing.
@@ -343,7 +359,9 @@ void SqliteRankedStorageWriter::DeleteBackups(const DeletionPlan& plan,
     std::vector<uint64_t> deleted;
     for (const uint64_t bunch : ReadBunchNumbers(main_database_) | std::views::reverse)
         if (plan.contains(bunch)) deleted.push_back(bunch);
-    if (!deleted.empty()) CheckPassword();
+    if (deleted.empty()) return;
+    CheckPassword();
+    CheckNextMainDatabase(plan);
     for (const uint64_t bunch : deleted) bunches_->ReleaseWritableBunch(bunch);
     for (const uint64_t bunch : deleted) deleted_backups_.merge(BackupTimes(plan.at(bunch)));
     DeleteBunches(*place_, main_database_, deleted);
@@ -361,7 +379,7 @@ std::vector<uint64_t> SqliteRankedStorageWriter::FindOrphans() {
 void SqliteRankedStorageWriter::CheckReferences() {
     if (written_bunch_ == 0 || deleted_backups_.empty()) return;
     for (const int64_t time :
-         ReadReferences(written_bunch_, ReadSessions(main_database_), main_database_, *bunches_))
+         ReadReferences(written_bunch_, ReadBackups(main_database_), main_database_, *bunches_))
         if (deleted_backups_.contains(time))
             throw Error(Messages::ItemNotResolved, String(kSessionItemName));
 }

@@ -24,19 +24,19 @@ public:
           archive_version_(archive_version) {}
 
     std::shared_ptr<ItemReader> GetChild(const ItemUid& name) const override {
-        for (const SessionRecord& session : ReadSessions(main_database_))
-            if (session.Uid.FullPath == name.FullPath &&
-                (name.BackupTime == 0 || name.BackupTime == session.Uid.BackupTime) &&
-                registry_->IsActual(session.Bunch))
-                return OpenSession(session);
+        for (const BackupRecord& backup : ReadBackups(main_database_))
+            if (backup.Uid.FullPath == name.FullPath &&
+                (name.BackupTime == 0 || name.BackupTime == backup.Uid.BackupTime) &&
+                registry_->IsActual(backup.Bunch))
+                return OpenBackup(backup);
         return nullptr;
     }
 
     std::unique_ptr<ItemReaderEnumerator> GetChildren() const override {
         return MakeTransformingEnumerator(
-            MakeContainerEnumerator(ReadActualSessions(main_database_, *registry_)),
-            [root = shared_from_this()](const SessionRecord& session) {
-                return root->OpenSession(session);
+            MakeContainerEnumerator(ReadActualBackups(main_database_, *registry_)),
+            [root = shared_from_this()](const BackupRecord& backup) {
+                return root->OpenBackup(backup);
             });
     }
 
@@ -44,11 +44,11 @@ public:
     ItemUid GetUid() const override { return {}; }
 
 private:
-    std::shared_ptr<ItemReader> OpenSession(const SessionRecord& session) const {
+    std::shared_ptr<ItemReader> OpenBackup(const BackupRecord& backup) const {
         return CreateSessionItemReaderCommonWrapper(
-            CreateSqliteHierarchicalItemReader(GetItems(session.Bunch), session.ItemId,
-                                               session.Rank, session.Uid),
-            session.Bunch, *place_);
+            CreateSqliteHierarchicalItemReader(GetItems(backup.Bunch), backup.ItemId, backup.Rank,
+                                               backup.Uid),
+            backup.Bunch, *place_);
     }
 
     // The backups of a bunch share its statements, as long as the provider keeps its databases.
@@ -80,12 +80,12 @@ private:
 
 }  // namespace
 
-std::vector<SessionRecord> ReadActualSessions(const Data::Database& main_database,
-                                              ActualChainRegistry& registry) {
-    std::vector<SessionRecord> sessions = ReadSessions(main_database);
-    std::erase_if(sessions,
-                  [&](const SessionRecord& session) { return !registry.IsActual(session.Bunch); });
-    return sessions;
+std::vector<BackupRecord> ReadActualBackups(const Data::Database& main_database,
+                                            ActualChainRegistry& registry) {
+    std::vector<BackupRecord> backups = ReadBackups(main_database);
+    std::erase_if(backups,
+                  [&](const BackupRecord& backup) { return !registry.IsActual(backup.Bunch); });
+    return backups;
 }
 
 std::shared_ptr<ItemReader> CreateSqliteRankedStorageRoot(

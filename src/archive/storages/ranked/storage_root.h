@@ -9,8 +9,8 @@
 namespace VizOdiziv {
 
 // The backups whose bunches are there.
-std::vector<SessionRecord> ReadActualSessions(const Data::Database& main_database,
-                                              ActualChainRegistry& registry);
+std::vector<BackupRecord> ReadActualBackups(const Data::Database& main_database,
+                                            ActualChainRegistry& registry);
 
 // The storage's root, with these backups as its children. They are listed from the main database
 // alone.

@@ -53,8 +53,8 @@ public:
     }
     bool IsMetadataUpdateRequired() override { return true; }
     void StartMetadataUpdate() override { journal_.Note("StartMetadataUpdate"); }
-    void Commit(const std::optional<Common::Guid>& backup_id, bool save) override {
-        journal_.Note(std::string("Commit") + (backup_id ? " backup" : "") +
+    void Commit(const std::optional<Common::Guid>& session_id, bool save) override {
+        journal_.Note(std::string("Commit") + (session_id ? " backup" : "") +
                       (save ? "" : " unsaved"));
     }
     void Close() override { journal_.Note("Close place"); }
@@ -320,10 +320,6 @@ struct ChainWriter final : DeletionRecorder {
 };
 
 TEST_F(LocalSessionBridge, GivesAllStoragesOneNumberForTheNewChain) {
-    struct Reader final : ItemStorageReaderDelegate {
-        using ItemStorageReaderDelegate::ItemStorageReaderDelegate;
-        bool IsChainMissing(uint64_t chain) override { return chain == 3; }
-    };
     const struct {
         std::optional<uint64_t> first, second;
         uint32_t mode;
@@ -334,16 +330,10 @@ TEST_F(LocalSessionBridge, GivesAllStoragesOneNumberForTheNewChain) {
                  {{}, {}, MODE_APPEND_NEW, 1}};
     for (const auto& c : cases) {
         const auto writer = std::make_shared<ChainWriter>(c.first);
-        const auto reader = std::make_shared<Reader>(std::make_shared<ItemTree>(TreeItem()));
-        storages_ = {{u"b", reader, writer, {}},
+        storages_ = {{u"b", nullptr, writer, {}},
                      {u"a", nullptr, std::make_shared<ChainWriter>(c.second), {}}};
         const auto bridge = Open(c.mode);
         EXPECT_EQ(writer->Coordinator->GetSequenceNumber(), c.expected);
-        EXPECT_TRUE(writer->Coordinator->CheckId(3));
-        EXPECT_FALSE(writer->Coordinator->CheckId(4));
-        bridge->Close(false);
-        EXPECT_EQ(ThrownError([&] { writer->Coordinator->CheckId(3); }).GetCode(),
-                  kExpressionFailed);
     }
 }
 

@@ -33,7 +33,7 @@ TEST(OpenEncoding, WritesParametersForEachVersion) {
     read.ErrorHandling.ReattemptsCount = 7;
     read.FtpConnection = {1, 22};
     read.OpaqueFlag1 = false;
-    read.SessionFilterMask = 3;
+    read.ShownFailedBackups = 3;
     read.TapePreloading = {true, u"/t"};
     read.SliceOffset = 258;
     read.OpaqueFlag2 = true;

@@ -8,7 +8,7 @@
 #include "archive/storages/archive2/archive2_items.h"
 #include "archive/storages/archive2/attribute.h"
 #include "archive/storages/archive2/item_reader.h"
-#include "archive/storages/failed_sessions.h"
+#include "archive/storages/failed_backups.h"
 #include "core/common/exception.h"
 #include "support/folder_archive.h"
 #include "support/hex.h"

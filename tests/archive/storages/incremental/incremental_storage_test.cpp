@@ -160,9 +160,6 @@ TEST_F(IncrementalStorageTest, HidesWhatOthersDeleted) {
     const auto reader = Open();
     EXPECT_EQ(Describe({reader}), DescribeBackups({MakeTree(10), MakeTree(11), MakeTree(30)}));
     EXPECT_EQ(resolver->GetRoot()->GetChild({kSessionItemName, 0, 20}), nullptr);
-    EXPECT_TRUE(reader->IsChainMissing(4));
-    EXPECT_FALSE(reader->IsChainMissing(3));
-    EXPECT_FALSE(reader->IsChainMissing(5));
     const DeletionPlan plan = reader->GroupByChain(asked);
     EXPECT_EQ(plan, DeletionPlan({{3, {10}}, {6, {30}}}));
     EXPECT_EQ(reader->KeepFullyCoveredChains(plan), DeletionPlan()) << "nobody can delete them";

@@ -40,12 +40,12 @@ protected:
 
     History Read() {
         History history;
-        for (const SessionRecord& session : ReadSessions(main)) {
-            EXPECT_TRUE(IsSessionItemUid(session.Uid));
-            EXPECT_EQ(session.Rank, 258);
-            if (history.empty() || history.back().first != session.Bunch)
-                history.push_back({session.Bunch, {}});
-            history.back().second.push_back(session.Uid.BackupTime);
+        for (const BackupRecord& backup : ReadBackups(main)) {
+            EXPECT_TRUE(IsSessionItemUid(backup.Uid));
+            EXPECT_EQ(backup.Rank, 258);
+            if (history.empty() || history.back().first != backup.Bunch)
+                history.push_back({backup.Bunch, {}});
+            history.back().second.push_back(backup.Uid.BackupTime);
         }
         return history;
     }

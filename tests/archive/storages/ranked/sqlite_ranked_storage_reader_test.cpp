@@ -123,8 +123,6 @@ TEST_F(SqliteRankedStorageReaderTest, HidesWhatOthersDeleted) {
     streams->DeleteStream(FindFile(u"_gen"));
     const ItemStorage storage = Open();
     EXPECT_EQ(List(storage), std::vector<int64_t>({1, 3}));
-    EXPECT_TRUE(storage.Reader->IsChainMissing(2));
-    EXPECT_FALSE(storage.Reader->IsChainMissing(3));
     EXPECT_EQ(storage.Reader->GroupByChain({1, 2, 3}), DeletionPlan({{1, {1}}, {3, {3}}}));
 }
 

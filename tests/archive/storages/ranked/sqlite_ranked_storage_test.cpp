@@ -353,6 +353,35 @@ TEST_F(SqliteRankedStorage, NumbersANewChainBehindADamagedOne) {
 
 // ---- Deletions
 
+TEST_F(SqliteRankedStorage, DeletesNoBunchInFavourOfADamagedOne) {
+    const auto damage_file = [&] {
+        const String file = FindFile(u"bunch_2_rank_0");
+        std::string bytes = streams_->Load(file);
+        bytes[bytes.size() / 2] ^= 1;
+        streams_->Store(file, bytes);
+    };
+    const auto store_text = [&] {  // with the right checksum
+        const auto place = Open(MODE_MODIFY);
+        WriteStream(*place->OpenForWrite(u"bunch_2_rank_0_meta.sqlite", STREAM_OLD_FORMAT), "text");
+        CommitBackup(*place);
+    };
+    for (const std::function<void()>& damage : {std::function<void()>(damage_file), {store_text}}) {
+        streams_ = std::make_shared<MemoryStreams>();
+        for (const int64_t time : {1, 2, 3, 4}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
+        damage();
+        EXPECT_EQ(Delete({4}), BackupTimes{4});
+        EXPECT_TRUE(ThrownError([&] { Delete({3}); }));
+        EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 2, 3}));
+
+        ASSERT_FALSE(Backup(5, MODE_APPEND_NEW));
+        EXPECT_EQ(Delete({3}), BackupTimes{3});
+        EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 2, 5}));
+        EXPECT_EQ(Delete({2, 5}), (BackupTimes{2, 5}));
+        EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1}));
+        EXPECT_EQ(Delete({1}), BackupTimes{1});
+    }
+}
+
 TEST_F(SqliteRankedStorage, TakesNothingOverFromAChainWhoseDeletionBrokeOff) {
     for (const int64_t time : {1, 2, 3}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
     LoseStream(u"bunch_3_rank_0_meta.sqlite");

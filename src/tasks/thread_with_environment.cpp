@@ -1,4 +1,4 @@
-#include "tasks/thread_environment.h"
+#include "tasks/thread_with_environment.h"
 
 #include <utility>
 

@@ -1,6 +1,6 @@
-#include "archive/items/thread_environment.h"
+#include "archive/items/archive_thread.h"
 
-#include "tasks/thread_environment.h"
+#include "tasks/thread_with_environment.h"
 
 namespace VizOdiziv {
 namespace {

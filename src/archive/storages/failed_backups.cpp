@@ -1,4 +1,4 @@
-#include "archive/storages/failed_sessions.h"
+#include "archive/storages/failed_backups.h"
 
 #include "archive/items/archive_session_info.h"
 #include "archive/items/open_parameters.h"
@@ -18,7 +18,7 @@ bool IsSessionWithoutInfo(const ItemReader& item) {
     return IsSessionItemUid(item.GetUid()) && !HasArchiveSessionInfo(item);
 }
 
-class UnreadableSessionItemReader final : public ItemReaderDelegate {
+class UnreadableBackupItemReader final : public ItemReaderDelegate {
 public:
     using ItemReaderDelegate::ItemReaderDelegate;
 
@@ -61,18 +61,18 @@ bool IsItemDirty(const ItemReader& item) {
         .value_or(!properties.contains(kTotalSizeProperty));
 }
 
-std::optional<bool> IsSessionVisible(const ItemReader& session,
+std::optional<bool> IsSessionVisible(const ItemReader& backup,
                                      std::optional<uint32_t> shown_mask) try {
     const uint32_t shown = shown_mask.value_or(FAILED_DIRTY | FAILED_WITHOUT_INFO);
-    return (shown & FAILED_DIRTY || !IsItemDirty(session)) &&
-           (shown & FAILED_WITHOUT_INFO || !IsSessionWithoutInfo(session));
+    return (shown & FAILED_DIRTY || !IsItemDirty(backup)) &&
+           (shown & FAILED_WITHOUT_INFO || !IsSessionWithoutInfo(backup));
 } catch (const Common::Error& error) {
     Common::TraceErrorAtLevel3(error);
     return {};
 }
 
-std::shared_ptr<ItemReader> CreateUnreadableSessionItemReader(std::shared_ptr<ItemReader> session) {
-    return std::make_shared<UnreadableSessionItemReader>(std::move(session));
+std::shared_ptr<ItemReader> CreateUnreadableBackupItemReader(std::shared_ptr<ItemReader> backup) {
+    return std::make_shared<UnreadableBackupItemReader>(std::move(backup));
 }
 
 std::shared_ptr<ItemReader> CreateAlwaysCleanItemReader(std::shared_ptr<ItemReader> item) {
@@ -84,17 +84,17 @@ std::shared_ptr<ItemReader> CreateDirtyChildrenFilteringItemReader(
     return std::make_shared<DirtyChildrenFilteringItemReader>(std::move(item));
 }
 
-void TryRemoveFailedSessions(ItemStorageReader& reader, ItemStorageWriter& writer,
-                             const std::shared_ptr<LinkResolver>& resolver, uint32_t removed_mask) {
+void TryRemoveFailedBackups(ItemStorageReader& reader, ItemStorageWriter& writer,
+                            const std::shared_ptr<LinkResolver>& resolver, uint32_t removed_mask) {
     try {
         const auto root = reader.OpenRoot(resolver);
         if (!root) return;
         // A plan names backups by their times, and a failed one is often tried again.
         BackupTimes failed, sound;
         for (const auto children = root->GetChildren(); children->IsValid(); children->MoveNext()) {
-            const auto session = children->GetValue();
-            const bool is_removed = IsSessionVisible(*session, ~removed_mask) == false;
-            (is_removed ? failed : sound).insert(session->GetUid().BackupTime);
+            const auto backup = children->GetValue();
+            const bool is_removed = IsSessionVisible(*backup, ~removed_mask) == false;
+            (is_removed ? failed : sound).insert(backup->GetUid().BackupTime);
         }
         std::erase_if(failed, [&](int64_t time) { return sound.contains(time); });
         const DeletionPlan plan = reader.KeepFullyCoveredChains(reader.GroupByChain(failed));

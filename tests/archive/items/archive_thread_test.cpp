@@ -1,4 +1,4 @@
-#include "archive/items/thread_environment.h"
+#include "archive/items/archive_thread.h"
 
 #include <gtest/gtest.h>
 
