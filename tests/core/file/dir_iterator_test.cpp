@@ -132,12 +132,16 @@ TEST_F(FilesIteratorTest, StaysInTheTreeThatItEntered) {
 
 TEST_F(FilesIteratorTest, TellsWhatItCouldNotList) {
     FilesIterator files(*dir_);
+    Walk(files);
     i_dir* directory;
     String name;
     do {
         ASSERT_TRUE(files.Next(directory, name));
     } while (!name.empty());
-    directory->TakeError();  // the sanitizer needs a descriptor to check the first call of a kind
+    // The first error of a process needs descriptors, and so do the sanitizer's first checks.
+    directory->TakeError();
+    files.SetError(Error(Messages::CannotOpenFile));
+    files.TakeError();
     const FewDescriptors none(0);
     while (files.Next(directory, name)) continue;
     EXPECT_EQ(files.TakeError().GetCode(), Messages::CannotOpenFile.code);
