@@ -4,7 +4,7 @@
 
 #include "archive/sessions/client/simple_archive_session.h"
 #include "archive/sessions/local/local_session_bridge.h"
-#include "archive/sessions/remote/agent_server.h"
+#include "archive/sessions/remote/agent_connection.h"
 #include "archive/sessions/remote/remote_bridge.h"
 #include "core/text/utf8.h"
 #include "core/uri/uri.h"

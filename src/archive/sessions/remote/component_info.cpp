@@ -30,6 +30,8 @@ private:
 }  // namespace
 
 const Core::ComponentInfo& GetComponentInfo(uint32_t component) {
+    // The version of its calls, and its last method. An agent refuses all calls of a version that
+    // is newer than its own.
     static const ComponentInfoImpl components[] = {
         {ServerServices, 1, 2},
         {ClientServices, 1, 1},

@@ -8,6 +8,7 @@
 #include "backup/time_utils.h"
 #include "core/common/exception.h"
 #include "core/file/messages.h"
+#include "network/browsing/messages.h"
 #include "service/message_converter.h"
 #include "tasks/function_task.h"
 #include "tasks/speed_limiter.h"
@@ -23,7 +24,7 @@ using Connectivity::Packet;
 
 constexpr MethodIdentity kOpenClientSession{ServerServices, 1}, kAnswerEvent{ServerServices, 2},
     kHandleEvent{ClientServices, 1};
-constexpr uint32_t kWrongLogon = 0x40014, kRefusedForGood = 0x15E00D7;
+constexpr uint32_t kRefusedForGood = 0x15E00D7;
 constexpr uint32_t kRetryOrCancel = 0x20211, kRetry = 0x200;  // actions of the question
 constexpr std::chrono::seconds kLongestPause(365 * 86400);
 constexpr uint64_t kOpeningHandle = 0;
@@ -212,7 +213,7 @@ public:
             const std::lock_guard lock(connecting_);
             ThrowIfCancelled(attempts);
             if (TryConnect(reason)) return;
-            if (reason.FindByCode(kWrongLogon)) attempts.Left = 0;
+            if (reason.FindByCode(Messages::AuthenticationFailed.code)) attempts.Left = 0;
         }
         ConnectAgain(attempts, reason);
     }
@@ -315,7 +316,7 @@ private:
             ThrowIfCancelled(attempts);
             if (TryConnect(reason)) return ThrowIfCancelled(attempts);
             // Where nobody has logged on yet the password is wrong, and tries lock the account.
-            if (!link && reason.FindByCode(kWrongLogon)) attempts.Left = 0;
+            if (!link && reason.FindByCode(Messages::AuthenticationFailed.code)) attempts.Left = 0;
         }
     }
 

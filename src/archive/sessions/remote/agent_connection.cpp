@@ -1,4 +1,4 @@
-#include "archive/sessions/remote/agent_server.h"
+#include "archive/sessions/remote/agent_connection.h"
 
 #include "archive/sessions/remote/messages.h"
 #include "core/common/exception.h"
