@@ -97,7 +97,7 @@ bool AddonSettings::Update() {
 
 bool IsParallelsServer() {
     std::string output;
-    const int code = Common::RunCommandCaptureOutput(output, "prlctl --version");
+    const int code = Common::RunLimitedCommand(output, "prlctl --version", kLongestListing);
     if (code == 0) return output.find("prlctl version") != output.npos;
     Common::TraceTextAtLevel1(
         u"Hostdeck: TaskManager::IsItParallelsServer: error inprlctl --version. retcode={0} "

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 
 #include "agent/component.h"
 #include "core/common/guid.h"
@@ -28,6 +29,9 @@ private:
     std::atomic<bool> backup_for_all_ = false;
     std::atomic<bool> run_backup_for_all_ = false;
 };
+
+// What the tools of the containers' server may take. One that hangs must not keep everybody.
+inline constexpr std::chrono::seconds kLongestListing(30);
 
 // Whether this machine has Virtuozzo containers.
 bool IsParallelsServer();

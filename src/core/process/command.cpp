@@ -1,14 +1,27 @@
 #include "core/process/command.h"
 
+#include <poll.h>
+#include <signal.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
 
 #include "core/common/safe_assert.h"
 #include "core/common/safe_close.h"
+#include "core/file/posix_descriptor.h"
 #include "core/process/create_process.h"
 
 namespace Common {
+namespace {
+
+// Whether WaitForExit would return at once.
+bool HasEnded(int child) {
+    siginfo_t end{};
+    return waitid(P_PID, child, &end, WEXITED | WNOHANG | WNOWAIT) != 0 || end.si_pid == child;
+}
+
+}  // namespace
 
 int SpawnCommand(const std::string& command_line, bool clear_loader_variables, int* input,
                  int* output, const std::vector<std::string>& environment_edits) {
@@ -49,6 +62,35 @@ int RunCommandCaptureOutput(std::string& output, const std::string& command_line
             break;
     }
     SafeClose(pipe);
+    return WaitForExit(child);
+}
+
+int RunLimitedCommand(std::string& output, const std::string& command_line,
+                      std::chrono::seconds limit, Event* stop) {
+    using Clock = std::chrono::steady_clock;
+    output.clear();
+    int pipe = STDOUT_FILENO;
+    const int child = SpawnCommand("exec " + command_line, false, nullptr, &pipe);
+    if (child == -1) return -1;
+    const Descriptor printed(pipe);
+    pollfd source = {pipe, POLLIN, 0};
+    auto end = Clock::now() + limit;
+    for (bool is_ending = false; source.fd != -1 || !HasEnded(child);) {
+        // One that has closed its output should end at any moment.
+        if (poll(&source, 1, source.fd == -1 ? 10 : 500) > 0) {
+            char text[4096];
+            const ssize_t count = read(pipe, text, sizeof text);
+            if (count > 0)
+                output.append(text, count);
+            else
+                source.fd = -1;
+        }
+        if (Clock::now() < end && (is_ending || !stop || !stop->Wait(0))) continue;
+        kill(child, is_ending ? SIGKILL : SIGTERM);
+        if (is_ending) break;
+        is_ending = true;
+        end = Clock::now() + std::chrono::seconds(10);  // to end in good order
+    }
     return WaitForExit(child);
 }
 

@@ -1,11 +1,14 @@
 #pragma once
 
+#include <chrono>
 #include <string>
 #include <vector>
 
+#include "core/threads/event.h"
+
 namespace Common {
 
-// Both run a text with /bin/bash, its standard error in /dev/null. `environment_edits` are those of
+// They run a text with /bin/bash, its standard error in /dev/null. `environment_edits` are those of
 // Process::SetEnvironmentVariable; `clear_loader_variables` removes LD_LIBRARY_PATH and LD_PRELOAD.
 
 // Starts the command and gives its process id, for WaitForExit, or -1. `input` and `output` may be
@@ -19,5 +22,10 @@ int SpawnCommand(const std::string& command_line, bool clear_loader_variables, i
 int RunCommandCaptureOutput(std::string& output, const std::string& command_line,
                             bool clear_loader_variables = false,
                             const std::vector<std::string>& environment_edits = {});
+
+// The same for one program that may hang: it is ended when its time is over or the event is set, at
+// the latest ten seconds after.
+int RunLimitedCommand(std::string& output, const std::string& command_line,
+                      std::chrono::seconds limit, Event* stop = nullptr);
 
 }  // namespace Common

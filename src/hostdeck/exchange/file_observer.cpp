@@ -47,7 +47,7 @@ void FileObserver::Update() {
     std::set<std::string> roots{"/"};
     if (has_containers_) {
         std::string output;
-        const int code = Common::RunCommandCaptureOutput(output, "vzlist -o root  2>&1");
+        const int code = Common::RunLimitedCommand(output, "vzlist -o root  2>&1", kLongestListing);
         if (code != 0)
             return TraceTextAtLevel2(
                 u"FileObserverOnPcs::Update: error in vzlist -o root. retcode={0} output={1}", code,

@@ -72,7 +72,8 @@ HostdeckError FindResource(const std::string& root, HostdeckResource& resource) 
 
     std::string output;
     std::map<std::string, std::string> uuids;
-    if (Common::RunCommandCaptureOutput(output, "prlctl list -o envid,uuid --vmtype ct") == 0)
+    if (Common::RunLimitedCommand(output, "prlctl list -o envid,uuid --vmtype ct",
+                                  kLongestListing) == 0)
         uuids = ParseContainerUuids(output);
     if (!uuids.contains(container))
         return Refuse(Messages::ContainerNotFound, Messages::ContainerIdNotFound, container);

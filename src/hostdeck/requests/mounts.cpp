@@ -1,9 +1,6 @@
 #include "hostdeck/requests/mounts.h"
 
 #include <fcntl.h>
-#include <poll.h>
-#include <signal.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -16,7 +13,6 @@
 #include "core/common/tracing.h"
 #include "core/file/posix_descriptor.h"
 #include "core/process/command.h"
-#include "core/process/create_process.h"
 #include "core/text/number_text.h"
 #include "core/text/string_utils.h"
 #include "hostdeck/hostdeck_error.h"
@@ -56,47 +52,12 @@ std::string GetScript() {
     return Quote(Common::Utf8FromUtf16(GetInstallDirectory()) + "post_mount.py");
 }
 
-// Whether WaitForExit would return at once.
-bool HasEnded(int child) {
-    siginfo_t end{};
-    return waitid(P_PID, child, &end, WEXITED | WNOHANG | WNOWAIT) != 0 || end.si_pid == child;
-}
-
-// Runs a command until it ends, its time is over, or the event is set.
-int RunCommand(const std::string& command, std::chrono::seconds limit, Common::Event* stop,
-               std::string& output) {
-    using Clock = std::chrono::steady_clock;
-    int pipe = STDOUT_FILENO;
-    const int child = Common::SpawnCommand("exec " + command, false, nullptr, &pipe);
-    if (child < 0) return -1;
-    const Common::Descriptor printed(pipe);
-    pollfd source = {pipe, POLLIN, 0};
-    auto end = Clock::now() + limit;
-    for (bool is_ending = false; source.fd != -1 || !HasEnded(child);) {
-        // One that has closed its output should end at any moment.
-        if (poll(&source, 1, source.fd == -1 ? 10 : 500) > 0) {
-            char text[4096];
-            const ssize_t count = read(pipe, text, sizeof text);
-            if (count > 0)
-                output.append(text, count);
-            else
-                source.fd = -1;
-        }
-        if (Clock::now() < end && (is_ending || !stop || !stop->Wait(0))) continue;
-        kill(child, is_ending ? SIGKILL : SIGTERM);
-        if (is_ending) break;
-        is_ending = true;
-        end = Clock::now() + 10s;  // to end in good order
-    }
-    return Common::WaitForExit(child);
-}
-
 // Runs the script and gives what it prints.
 std::string RunScript(const std::string& arguments,
                       const Common::ErrorText& failure = Messages::CannotExecute) {
     const std::string command = GetScript() + ' ' + arguments + " 2>&1";
     std::string output;
-    const int code = RunCommand(command, kLongestScript, nullptr, output);
+    const int code = Common::RunLimitedCommand(output, command, kLongestScript);
     if (code != 0) throw Error(failure, command, code, output);
     TraceTextAtLevel1(u"HostdeckAddon: '{0}' finished with output={1}", command, output);
     return output;
@@ -238,7 +199,7 @@ std::vector<std::string> Mounts::MountSlice(const std::string& container, const 
                                 " --options-file \"" + file.GetPath() + "\" 2>&1";
     TraceTextAtLevel2(u"Hostdeck: mountcmd={0}", command);
     std::string output;
-    const int code = RunCommand(command, kLongestMount, &stop_, output);
+    const int code = Common::RunLimitedCommand(output, command, kLongestMount, &stop_);
     if (code != 0) {
         TraceTextAtLevel2(u"Cannot execute mount command, retcode {0}, err: '{1}'", code, output);
         ThrowIfStopped();

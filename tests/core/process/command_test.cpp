@@ -34,6 +34,17 @@ TEST(Command, IsReadToItsEndThoughSignalsArrive) {
     EXPECT_EQ(output, "a\nb\n");
 }
 
+TEST(Command, EndsWhenItsTimeIsOver) {
+    std::string output;
+    EXPECT_EQ(RunLimitedCommand(output, "sh -c 'echo a; exit 3'", std::chrono::seconds(60)), 3);
+    EXPECT_EQ(output, "a\n");
+    for (const char* endless : {"yes", "sleep 600 >&-"}) {
+        EXPECT_EQ(RunLimitedCommand(output, endless, std::chrono::seconds(0)), -1);
+        Event stop(true, true);
+        EXPECT_EQ(RunLimitedCommand(output, endless, std::chrono::seconds(60), &stop), -1);
+    }
+}
+
 TEST(Command, RefusesOneDescriptorForInputAndOutput) {
     int input = 1, output = 1;
     EXPECT_EQ(SpawnCommand("true", false, &input, &output), -1);
