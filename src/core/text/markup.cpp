@@ -15,9 +15,11 @@ using Common::String;
 
 namespace {
 
-uint64_t ToNumber(const String& text, uint64_t otherwise = 0) {
+// 0 for what is no number.
+uint64_t ToNumber(const String& text) {
     uint64_t number = 0;
-    return Common::ParseNumberText(number, text, 10) ? number : otherwise;
+    Common::ParseNumberText(number, text, 10);
+    return number;
 }
 
 // Cuts decimals off, without rounding; with none that should stay, the separator too.
