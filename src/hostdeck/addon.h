@@ -101,7 +101,7 @@ private:
     AddonSettings settings_;
     const Catalogue catalogue_{components_};
     Mounts mounts_{stop_event_};
-    ResourceLocks configuration_locks_;  // held while the plan of a resource is found and changed
+    ResourceLocks configuration_locks_;  // held while backups are switched on or off
     TaskManager task_manager_{*this};    // ends first: its workers use all others
 };
 

@@ -81,6 +81,7 @@ Common::Error AddonLifeCycle::Stop() {
         StopWorker();
         Common::ThrowIfError(environment_.UnregisterStatusHandler(Common::Here(), *this));
         registered_ = false;
+        StopWorker();  // the server may have begun to run meanwhile
         return {};
     } catch (const Common::Error& error) {
         return Common::Error(Messages::CannotStopLifeCycle, name_)

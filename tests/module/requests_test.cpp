@@ -277,11 +277,13 @@ TEST_F(RequestsTest, SurviveTheServersFailures) {
              R"("request": "/groups/", "status": 500, "answer": "typed secret")",
              R"("request": "/groups/", "status": 200, "answer": "<typed secret")",
              R"("request": "/groups/", "status": 403, "answer": {"error": {"code": 5}})",
+             R"("request": "/groups/", "status": 403, "answer": {"error": {"code": "x"}})",
          }) {
         fail(fault);
         EXPECT_THAT(Ask(provider, kHost, kMethod), StartsWith("-32")) << fault;
         EXPECT_EQ(Ask(provider, kHost, kMethod), answer);
     }
+    EXPECT_THAT(provider.ReadText("agent.log"), HasSubstr("not convertible to Int"));
     fail(R"("request": "/groups/", "status": 401, "answer": {})");
     EXPECT_EQ(Ask(provider, kHost, kMethod), answer) << "logs in again";
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <functional>
 
 #include "agent/service.h"
 #include "core/common/dynamic_caster.h"
@@ -33,11 +34,13 @@ public:
     }
     Error UnregisterStatusHandler(const Common::SourceLocation&,
                                   Core::ServerStatusHandler&) override {
+        if (before_it_unregisters) before_it_unregisters();
         if (!refusal) handler = nullptr;
         return refusal;
     }
 
     Error refusal;
+    std::function<void()> before_it_unregisters;
     Core::ServerStatusHandler* handler = nullptr;
 };
 
@@ -118,6 +121,15 @@ TEST_F(ServiceAddonTest, RunsTheHandlerWhileTheServerRuns) {
     EXPECT_EQ(log_.ends, 2);
     EXPECT_FALSE(life_cycle->IsStarted());
     EXPECT_EQ(server_.handler, nullptr);
+}
+
+TEST_F(ServiceAddonTest, StopsWhatBeginsMeanwhile) {
+    const auto life_cycle = CreateLifeCycle();
+    EXPECT_FALSE(life_cycle->Start());
+    server_.before_it_unregisters = [&] { Run(); };
+    EXPECT_FALSE(life_cycle->Stop());
+    EXPECT_EQ(log_.runs, 1);
+    EXPECT_EQ(log_.ends, 1);
 }
 
 TEST_F(ServiceAddonTest, StopsWhenItIsReleased) {

@@ -14,6 +14,7 @@
 #include "backup/compression/fast_zip.h"
 #include "backup/error_codes.h"
 #include "core/common/safe_assert.h"
+#include "core/common/tracing.h"
 #include "core/file/file_checks.h"
 #include "io/files/file_delegate.h"
 
@@ -39,7 +40,7 @@ public:
         written = 0;
         if (size == 0 || !CanBeUsed()) return;
         const auto* const bytes = static_cast<const uint8_t*>(data);
-        if (is_finished_) {
+        if (std::exchange(is_finished_, true)) {  // which it stays when something throws
             checksum_ = 0;
             Begin();
         }
@@ -66,7 +67,7 @@ protected:
 
     // For the destructors.
     void FlushUnlessFinished() {
-        if (!is_finished_) Flush();
+        if (!is_finished_) Common::TraceExceptionOf([&] { Flush(); });
     }
 
     void WriteToTarget(const void* data, size_t size) {

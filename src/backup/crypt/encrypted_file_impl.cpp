@@ -139,7 +139,8 @@ void RIOStream::Write(const void* buffer, size_t size, size_t& count) {
         if (size == 0) return;
         is_seek_pending_ = true;
         Explain(kCannotWriteSegment, [&] { EnsureWriter(); });
-        writer_->Write(buffer, size, count);
+        // Whether it fails or throws, the segment lacks something.
+        Try(*writer_, [&] { writer_->Write(buffer, size, count); });
         if (writer_->HasError()) GiveUpSegment(writer_->TakeError());
     });
 }
@@ -148,7 +149,7 @@ void RIOStream::Flush() {
     Try(*this, [&] {
         PositionAtEnd();
         if (!writer_) return;
-        writer_->Flush();
+        Try(*writer_, [&] { writer_->Flush(); });
         if (writer_->HasError()) GiveUpSegment(writer_->TakeError());
         PushBackBlock(writer_->GetDecryptionData());
         writer_.reset();

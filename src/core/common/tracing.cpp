@@ -87,12 +87,13 @@ Bind::~Bind() {
 }
 
 void Bind::WriteText(int32_t level, uint32_t id1, uint32_t id2, const Common::String& text) {
-    Logging_GetTracer()->WriteText(nullptr, level, static_cast<uint16_t>(id1),
-                                   static_cast<uint16_t>(id2), Common::Indent(text).c_str());
+    if (Common::TraceLimit::Admits(level))
+        Logging_GetTracer()->WriteText(nullptr, level, static_cast<uint16_t>(id1),
+                                       static_cast<uint16_t>(id2), Common::Indent(text).c_str());
 }
 
 void Bind::WriteError(int32_t level, const Common::Error& error) {
-    Logging_GetTracer()->WriteError(nullptr, level, error);
+    if (Common::TraceLimit::Admits(level)) Logging_GetTracer()->WriteError(nullptr, level, error);
 }
 
 }  // namespace Logging

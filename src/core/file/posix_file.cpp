@@ -17,7 +17,8 @@ posix_file::~posix_file() { LinuxExClose(descriptor_); }
 void posix_file::Read(void* buffer, size_t size, size_t& count) {
     count = 0;
     while (IsOk() && count < size) {
-        const ssize_t read = ::read(descriptor_, static_cast<char*>(buffer) + count, size - count);
+        const ssize_t read = TEMP_FAILURE_RETRY(
+            ::read(descriptor_, static_cast<char*>(buffer) + count, size - count));
         if (read == 0) return;
         if (read < 0)
             SetError(MakeFileError(Messages::CannotReadFile));
@@ -29,8 +30,8 @@ void posix_file::Read(void* buffer, size_t size, size_t& count) {
 void posix_file::Write(const void* buffer, size_t size, size_t& count) {
     count = 0;
     while (IsOk() && count < size) {
-        const ssize_t written =
-            ::write(descriptor_, static_cast<const char*>(buffer) + count, size - count);
+        const ssize_t written = TEMP_FAILURE_RETRY(
+            ::write(descriptor_, static_cast<const char*>(buffer) + count, size - count));
         if (written == 0 || (written < 0 && (errno == EFBIG || errno == ENOSPC))) return;
         if (written < 0)
             SetError(MakeFileError(Messages::CannotWriteFile));
@@ -40,11 +41,12 @@ void posix_file::Write(const void* buffer, size_t size, size_t& count) {
 }
 
 void posix_file::Flush() {
-    if (IsOk() && fsync(descriptor_) != 0) SetError(MakeFileError(Messages::CannotWriteFile));
+    if (IsOk() && TEMP_FAILURE_RETRY(fsync(descriptor_)) != 0)
+        SetError(MakeFileError(Messages::CannotWriteFile));
 }
 
 void posix_file::Truncate(int64_t size) {
-    if (IsOk() && ftruncate(descriptor_, size) != 0)
+    if (IsOk() && TEMP_FAILURE_RETRY(ftruncate(descriptor_, size)) != 0)
         SetError(MakeFileError(Messages::CannotWriteFile));
 }
 
@@ -65,10 +67,8 @@ Error DoLockFileHandle(int descriptor, short type, uint64_t start, uint64_t leng
     range.l_whence = SEEK_SET;
     range.l_start = static_cast<off_t>(start);
     range.l_len = static_cast<off_t>(length);
-    int result;
-    do {
-        result = LinuxExRangeLock(descriptor, wait ? F_SETLKW : F_SETLK, &range);
-    } while (result != 0 && errno == EINTR);
+    const int result =
+        TEMP_FAILURE_RETRY(LinuxExRangeLock(descriptor, wait ? F_SETLKW : F_SETLK, &range));
     return result == 0 ? Error() : MakeFileError(Messages::CannotLockFile);
 }
 
@@ -138,10 +138,9 @@ void posix_file::IOCTL(IoctlRequest& request) {
         }
         case IoctlRequest("SDAT").tag: {
             const auto& range = static_cast<SdatIoctlRequest&>(request);
-            do {
-                result = fallocate(descriptor_, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE,
-                                   range.offset, range.length);
-            } while (result != 0 && errno == EINTR);
+            result = TEMP_FAILURE_RETRY(fallocate(descriptor_,
+                                                  FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE,
+                                                  range.offset, range.length));
             break;
         }
         default:

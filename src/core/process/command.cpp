@@ -6,11 +6,13 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <mutex>
 
 #include "core/common/safe_assert.h"
 #include "core/common/safe_close.h"
 #include "core/file/posix_descriptor.h"
 #include "core/process/create_process.h"
+#include "core/threads/thread.h"
 
 namespace Common {
 namespace {
@@ -19,6 +21,20 @@ namespace {
 bool HasEnded(int child) {
     siginfo_t end{};
     return waitid(P_PID, child, &end, WEXITED | WNOHANG | WNOWAIT) != 0 || end.si_pid == child;
+}
+
+// WaitForExit for a child that has ended or was killed. One that the kernel holds, at a dead share
+// say, doesn't end all the same: it gives -1, and a later call clears it away.
+int TakeExitCode(int child) {
+    for (int i = 0; i < 100 && !HasEnded(child); ++i) Sleep(10);
+
+    static std::mutex mutex;
+    static auto& held = *new std::vector<int>;  // threads run commands until the very end
+    const std::lock_guard lock(mutex);
+    std::erase_if(held, [](int other) { return waitpid(other, nullptr, WNOHANG) != 0; });
+    if (HasEnded(child)) return WaitForExit(child);
+    held.push_back(child);
+    return -1;
 }
 
 }  // namespace
@@ -91,7 +107,7 @@ int RunLimitedCommand(std::string& output, const std::string& command_line,
         is_ending = true;
         end = Clock::now() + std::chrono::seconds(10);  // to end in good order
     }
-    return WaitForExit(child);
+    return TakeExitCode(child);
 }
 
 }  // namespace Common

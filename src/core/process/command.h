@@ -23,8 +23,9 @@ int RunCommandCaptureOutput(std::string& output, const std::string& command_line
                             bool clear_loader_variables = false,
                             const std::vector<std::string>& environment_edits = {});
 
-// The same for one program that may hang: it is ended when its time is over or the event is set, at
-// the latest ten seconds after.
+// The same for one program that may hang. When its time is over or the event is set, it is asked to
+// end, and killed after ten seconds. A second later this returns, even if the kernel still holds
+// it.
 int RunLimitedCommand(std::string& output, const std::string& command_line,
                       std::chrono::seconds limit, Event* stop = nullptr);
 

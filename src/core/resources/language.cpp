@@ -12,6 +12,7 @@ std::string ReadLocale(const char* file) {
     char text[32];
     std::ifstream in(file);
     in.seekg(std::string_view("LANG=").size());
+    if (in.peek() == '"' || in.peek() == '\'') in.ignore();
     in.read(text, sizeof text);
     if (in.gcount() >= 2) return std::string(text, in.gcount());
     const char* variable = std::getenv("LANG");

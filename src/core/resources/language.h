@@ -8,8 +8,8 @@
 namespace Common {
 
 // The languages of a locale, the preferred one first: "pt_BR" and "pt" for "pt_BR.UTF-8". The
-// locale is the value in the first line of the file ("LANG=de_DE"), or else that of the environment
-// variable LANG. Without either they are "en" alone.
+// locale is the value in the first line of the file ("LANG=de_DE", perhaps in quotes), or else that
+// of the environment variable LANG. Without either they are "en" alone.
 std::vector<std::string> GetSystemLanguages(const char* locale_file = "/etc/i18n");
 
 // The languages of the user interface, as the system has them when they are first asked for.

@@ -26,7 +26,6 @@ using Common::TraceErrorAtLevel4;
 
 namespace {
 
-constexpr uint64_t kLargestRequest = 1 << 20;
 constexpr time_t kOldestRequest = 120;  // seconds
 
 // What the kernel knows by itself. A customer's program may answer for a file system: to ask that
@@ -176,10 +175,10 @@ std::optional<RequestFile> TakeRequest(const std::string& root, const std::strin
                         status.stx_ino,
                         status.stx_mtime.tv_sec == time_t(RequestMark::Begun)};
     const bool is_mount = status.stx_mnt_id != parent.stx_mnt_id;
-    if (S_ISREG(status.stx_mode) && status.stx_size <= kLargestRequest && !is_mount) {
+    if (S_ISREG(status.stx_mode) && !is_mount) {
         const Descriptor file(open(PathOf(entry).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
         if (file)
-            request.text = ReadText(file, status.stx_size);
+            request.text = ReadText(file, std::min<uint64_t>(status.stx_size, kLargestRequest + 1));
         else
             TraceErrorAtLevel4(MakeError(Messages::CannotReadRequest, root, name));
     }
@@ -224,8 +223,10 @@ std::vector<std::string> ListRequests(const std::string& root, size_t limit, boo
     const time_t now = time(nullptr);
     std::vector<std::string> names;
     while (!stop.stop_requested() && (names.size() < limit || is_new)) {
+        errno = 0;
         const dirent* const entry = readdir(entries.get());
-        if (!entry) break;
+        if (!entry && errno == 0) break;
+        if (!entry) throw MakeError(Messages::CannotOpenExchangeFolder, root, kExchangeInFolder);
         struct statx status;
         if (!GetStatus(folder, entry->d_name, status) || S_ISDIR(status.stx_mode)) continue;
         const time_t written = status.stx_mtime.tv_sec;

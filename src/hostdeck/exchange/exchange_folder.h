@@ -22,8 +22,10 @@ namespace VizOdiziv::Hostdeck {
 // Opens a folder of the container, with O_PATH. Throws when it can't.
 Common::Descriptor OpenFolder(const std::string& root, const char* path);
 
+inline constexpr size_t kLargestRequest = 1 << 20;  // bytes
+
 struct RequestFile {
-    std::string text;  // empty for what is no regular file of up to 1 MiB
+    std::string text;  // of a larger one a byte more than that; empty for what is no regular file
     dev_t device;
     ino_t inode;
     bool has_begun;  // when the agent ended

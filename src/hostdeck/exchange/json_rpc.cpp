@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "hostdeck/exchange/exchange_folder.h"
 #include "hostdeck/exchange/handler.h"
 #include "hostdeck/exchange/messages.h"
 #include "hostdeck/json.h"
@@ -17,9 +18,10 @@ constexpr size_t kShownText = 64 * 1024;
 // memory, and many customers may ask at once.
 constexpr size_t kMostValues = 10'000;
 
-bool HasTooManyValues(std::span<const char> text) {
+bool IsTooLarge(std::span<const char> text) {
     const auto precedes_value = [](char c) { return c == ',' || c == '[' || c == '{'; };
-    return std::ranges::count_if(text, precedes_value) > ptrdiff_t{kMostValues};
+    return text.size() > kLargestRequest ||
+           std::ranges::count_if(text, precedes_value) > ptrdiff_t{kMostValues};
 }
 
 // Null stands for a number that isn't known.
@@ -33,8 +35,11 @@ JsonRpcRequest::JsonRpcRequest(std::span<const char> text) : result_(Parse(text)
 
 HostdeckError JsonRpcRequest::Parse(std::span<const char> text) {
     Json::Value request;
-    if (HasTooManyValues(text) || !ParseJson({text.data(), text.size()}, request)) {
-        trace_text_ = std::to_string(text.size()) + " bytes";
+    trace_text_ = std::to_string(text.size()) + " bytes";
+    if (IsTooLarge(text))
+        return {kParseError,
+                Common::Format(Messages::RequestTooLarge, kLargestRequest, kMostValues)};
+    if (!ParseJson({text.data(), text.size()}, request)) {
         const std::string shown(text.data(), std::min(text.size(), kShownText));
         return {kParseError, Common::Format(Messages::CannotParseJsonRpc, shown)};
     }

@@ -61,8 +61,7 @@ RestResponse::RestResponse(uint64_t number, const std::string& path,
     try {
         result_ = ParseResult(path);
     } catch (...) {
-        Common::ConvertAnyExceptionToError();
-        throw Error(Messages::CannotParseResponse);
+        throw Error(Messages::CannotParseResponse).AddReason(Common::ConvertAnyExceptionToError());
     }
 }
 

@@ -33,7 +33,7 @@ HostdeckError RequestAccessToken(TransportItem& console, const std::string& clie
     const RestResponse response = request.QueryFreeActions();
     if (!response.IsSuccess()) return response.GetResult();
     token = ToText(response["access_token"]);
-    return token.empty() ? HostdeckError(kInternalError, u"Access token is empty")
+    return token.empty() ? HostdeckError(kInternalError, Common::Format(Messages::AccessTokenEmpty))
                          : HostdeckError();
 }
 

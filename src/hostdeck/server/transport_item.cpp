@@ -50,7 +50,7 @@ void TransportItem::SetToken(const std::string& token) {
 HostdeckError TransportItem::PreQuery(Http::HttpRequest& request) {
     if (!transport_) {
         Common::TraceErrorAtLevel4(Error(Messages::TransportNotInitialized));
-        return {kInternalError, u"Transpport item not initialized"};
+        return {kInternalError, Common::Format(Messages::ItemNotInitialized)};
     }
     if (!wait_(0)) return {kInternalError, Common::Format(Messages::AddonExits)};
     const std::lock_guard lock(mutex_);

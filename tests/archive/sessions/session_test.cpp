@@ -163,7 +163,12 @@ TEST_P(SessionTest, KeepsBackupsWhoseFilesOthersShare) {
         } else {
             EXPECT_EQ(deletable, BackupTimes({4, 5, 6, 8}));
         }
+        const ItemQuery folder{.What = {.BackupTime = 5, .Path = u"Session/folder"}};
+        EXPECT_TRUE(session->SelectItems({{folder}})->IsValid());
         session->DeleteItems(deletable);
+        if (GetParam().ModeFlag == 0) {
+            EXPECT_FALSE(session->SelectItems({{folder}})->IsValid());
+        }
         session->Close();
         for (const int64_t deleted : deletable) states.erase(deleted);
     }

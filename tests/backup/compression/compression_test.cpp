@@ -250,6 +250,35 @@ TEST(CompressingStream, IsNeverCompletedAfterAFailure) {
     }
 }
 
+TEST(CompressingStream, CopesWithATargetThatThrows) {
+    struct Target final : Common::o_file {
+        void Write(const void*, size_t size, size_t& written) override {
+            if (has_no_memory) throw std::bad_alloc();
+            total += written = size;
+        }
+        size_t total = 0;
+        bool has_no_memory = false;
+    };
+    const std::string data = MakeData(8'000'000);
+    for (Kind kind : kKinds) {
+        kind.has_checksum = false;
+        const auto target = std::make_shared<Target>();
+        auto stream = Create(target, kind);
+        target->has_no_memory = true;
+        size_t count;
+        EXPECT_THROW(stream->Write(data.data(), data.size(), count), std::bad_alloc);
+        target->has_no_memory = false;
+        const size_t total = target->total;
+        stream.reset();
+        EXPECT_EQ(target->total, total) << "a stream with a hole";
+
+        stream = Create(target, kind);
+        Write(*stream, "a", 1);
+        target->has_no_memory = true;
+        stream.reset();
+    }
+}
+
 TEST(CompressingStream, BeginsAnewAfterAFailure) {
     const std::string data = MakeData(8'000'000);
     for (const Kind kind : kKinds) {

@@ -245,6 +245,34 @@ TEST(CryptStream, KeepsWhatWasThereWhenTheDiskIsFull) {
     EXPECT_EQ(ContentsOf(*file), before);
 }
 
+TEST(CryptStream, CompletesNoSegmentWithAHole) {
+    class Target final : public RioFileDelegate {
+    public:
+        using RioFileDelegate::RioFileDelegate;
+        void Write(const void* buffer, size_t size, size_t& count) override {
+            if (has_no_memory) throw std::bad_alloc();
+            RioFileDelegate::Write(buffer, size, count);
+        }
+        bool has_no_memory = false;
+    };
+    const std::string bytes = SomeBytes(100'000);
+    for (const uint32_t algorithm : {kPlain, kAes}) {
+        const auto file = std::make_shared<MemoryFile>();
+        const auto target = std::make_shared<Target>(file);
+        auto stream = CreateCryptingRIOFile(target, kPassword, algorithm);
+        WriteAll(*stream, bytes);
+        stream->Flush();
+        WriteAll(*stream, bytes);
+        for (const bool has_no_memory : {true, false}) {
+            target->has_no_memory = has_no_memory;
+            WriteAll(*stream, bytes);
+            EXPECT_TRUE(stream->TakeError());
+        }
+        stream.reset();
+        EXPECT_TRUE(ContentsOf(*CreateDecryptingRIFile(file, kPassword)) == bytes);
+    }
+}
+
 // The codes that a damaged file may give, when it is opened or read.
 bool IsDamage(const Error& error) {
     for (const uint32_t code :

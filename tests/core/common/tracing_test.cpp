@@ -107,6 +107,14 @@ TEST(Tracing, CountsWhatOneSourceWritesTooOften) {
     TraceLimit::StartMinute();
     fail(noisy, 1);
     EXPECT_THAT(log.lines, ElementsAre("4/0/0 980 more entries for '/101'", "4/0/0 error 7"));
+
+    const Logging::Bind bind;
+    const TraceLimit limit(noisy);
+    for (int i = 0; i < 1000; ++i) {
+        TraceCommonError(4, Error(7));
+        TraceCommonMessage(3, 0, 0, u"a text");
+    }
+    EXPECT_EQ(log.lines.size(), 41u);
 }
 
 }  // namespace

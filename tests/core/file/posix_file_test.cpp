@@ -1,7 +1,9 @@
 #include "core/file/posix_file.h"
 
 #include <gmock/gmock.h>
+#include <signal.h>
 #include <sys/ioctl.h>
+#include <unistd.h>
 
 #include <limits>
 
@@ -47,6 +49,22 @@ TEST_F(PosixFile, KeepsTheErrorOfAFailedCall) {
     const Error error = directory->TakeError();
     EXPECT_EQ(error.GetCode(), Messages::CannotReadFile.code);
     EXPECT_EQ(error.GetReason().GetNumberParameter("code"), uint64_t(EISDIR));
+}
+
+TEST_F(PosixFile, GoesOnAfterASignal) {
+    static int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    posix_file file(ends[0], kShared);
+    struct sigaction action = {}, before;
+    action.sa_handler = [](int) {
+        if (write(ends[1], "x", 1) != 1) abort();
+    };
+    sigaction(SIGALRM, &action, &before);
+    ualarm(50'000, 0);
+    EXPECT_EQ(Read(file, 1), "x");
+    EXPECT_TRUE(file.IsOk());
+    sigaction(SIGALRM, &before, nullptr);
+    close(ends[1]);
 }
 
 TEST_F(PosixFile, CountsWhatAFullDiskTook) {

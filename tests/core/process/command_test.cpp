@@ -2,7 +2,16 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/ptrace.h>
 #include <sys/time.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <future>
+
+#include "core/threads/thread.h"
+#include "support/temporary_folder.h"
 
 namespace Common {
 namespace {
@@ -43,6 +52,38 @@ TEST(Command, EndsWhenItsTimeIsOver) {
         Event stop(true, true);
         EXPECT_EQ(RunLimitedCommand(output, endless, std::chrono::seconds(60), &stop), -1);
     }
+}
+
+// To its parent a process lives for as long as another one traces it, so nothing seems to end it.
+TEST(Command, GivesUpOneThatTheKernelHolds) {
+    if (geteuid() != 0) GTEST_SKIP() << "Only root may trace any process.";
+    const TemporaryFolder folder;
+    const std::string file = folder.Path() / "process";
+    Event stop(true, false);
+    std::string output;
+    auto code = std::async([&] {
+        const std::string command = "sh -c 'echo $$ >" + file + "; exec sleep 600'";
+        return RunLimitedCommand(output, command, std::chrono::seconds(60), &stop);
+    });
+    pid_t process = 0;
+    while (!(std::ifstream(file) >> process)) Sleep(10);
+    const pid_t tracer = fork();
+    if (tracer == 0) {
+        if (ptrace(PTRACE_SEIZE, process, nullptr, nullptr) != 0) _exit(1);
+        raise(SIGSTOP);
+    }
+    int state;
+    waitpid(tracer, &state, WUNTRACED);
+    EXPECT_TRUE(WIFSTOPPED(state));
+    stop.Set();
+    const bool gives_up = code.wait_for(std::chrono::seconds(30)) == std::future_status::ready;
+    kill(tracer, SIGKILL);
+    waitpid(tracer, nullptr, 0);
+    EXPECT_TRUE(gives_up);
+    EXPECT_EQ(code.get(), -1);
+
+    RunLimitedCommand(output, "true", std::chrono::seconds(60));
+    EXPECT_EQ(kill(process, 0), -1) << "its remains are cleared away";
 }
 
 TEST(Command, RefusesOneDescriptorForInputAndOutput) {

@@ -19,6 +19,8 @@ TEST(Language, FollowsTheLocale) {
         std::vector<std::string> languages;
     } cases[] = {
         {"LANG=de_DE.UTF-8\nSUPPORTED=fr\n", "es_ES", {"de"}},
+        {"LANG=\"pt_BR.UTF-8\"\n", "es_ES", {"pt_BR", "pt"}},
+        {"LANG='de_DE'\n", "es_ES", {"de"}},
         {"LANG=e", "es_ES.UTF-8", {"es", "es_ES"}},
         {nullptr, "es_MX", {"es_MX"}},
         {nullptr, "pt_BR.UTF-8", {"pt_BR", "pt"}},

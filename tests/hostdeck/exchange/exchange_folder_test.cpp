@@ -13,6 +13,7 @@
 
 using namespace VizOdiziv::Hostdeck;
 namespace fs = std::filesystem;
+using namespace std::string_literals;
 
 namespace {
 
@@ -101,7 +102,7 @@ TEST_F(ExchangeFolder, IsNeitherHeldUpNorFloodedByWhatIsNoRequest) {
     for (const char* name : {"fifo", "large", "link"}) {
         const auto request = TakeRequest(root, name);
         ASSERT_TRUE(request) << name;
-        EXPECT_EQ(request->text, "") << name;
+        EXPECT_EQ(request->text.size(), name == "large"s ? kLargestRequest + 1 : 0) << name;
         WriteAnswer(root, name, *request, "no");
     }
     EXPECT_TRUE(fs::is_empty(in));

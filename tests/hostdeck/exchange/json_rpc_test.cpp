@@ -62,7 +62,7 @@ TEST(JsonRpcRequest, SaysWhatIsWrong) {
 }
 
 TEST(JsonRpcRequest, BoundsAndHidesWhatItShows) {
-    const JsonRpcRequest deep(std::string(1'000'000, '['));
+    const JsonRpcRequest deep(std::string(9'000, '[') + std::string(991'000, ' '));
     EXPECT_EQ(deep.GetResult().Code, -32700);
     EXPECT_LT(deep.GetResult().Message.size(), 70'000u);
     EXPECT_EQ(deep.GetTraceText(), "1000000 bytes");
@@ -73,6 +73,15 @@ TEST(JsonRpcRequest, BoundsAndHidesWhatItShows) {
     EXPECT_EQ(request.GetTraceText().find("s3cret"), std::string::npos);
     EXPECT_EQ(request.GetResult().Message.find(u"s3cret"), Common::String::npos);
     EXPECT_NE(request.GetTraceText().find("smb://<hidden>@nas/share"), std::string::npos);
+}
+
+TEST(JsonRpcRequest, SaysWhenItIsTooLarge) {
+    for (const std::string& text : {std::string((1 << 20) + 1, ' '), std::string(10'001, ',')}) {
+        const HostdeckError result = JsonRpcRequest(text).GetResult();
+        EXPECT_EQ(result.Code, -32700);
+        EXPECT_EQ(result.Message,
+                  u"Can not parse jsonrpc : it has more than 1048576 bytes or 10000 values");
+    }
 }
 
 // Many customers may send the largest one at once.

@@ -18,6 +18,7 @@ using Common::Error;
 // What one flush writes takes about 1 MiB. Paths to many open items may make it more.
 constexpr uint32_t kLargeUnit = 0x200000;
 constexpr uint32_t kLargePath = 0x40000;
+constexpr size_t kLongestPath = 1000;
 constexpr uint32_t kMostInvalidatedSize = 0x1A0000;                // in the data of a unit
 constexpr uint32_t kEmptyRecord[] = {0, 0, INVALID_BLOCK_OFFSET};  // of an item
 
@@ -182,7 +183,8 @@ void MetadataManager::OutputMetadataTreeRoot(PendingItems& items, OutputItem& an
         std::vector<OutputItem*> ancestors;
         uint64_t size = 0;
         if (anchor.GetParentId() != ITEM_ID_ROOT)
-            for (OutputItem* item = &anchor; item->GetId() != ITEM_ID_ROOT;) {
+            for (OutputItem* item = &anchor;
+                 item->GetId() != ITEM_ID_ROOT && ancestors.size() <= kLongestPath;) {
                 ancestors.push_back(item);
                 size += item->GetMetadataSize();
                 const auto parent = items.find(item->GetParentId());
@@ -190,6 +192,8 @@ void MetadataManager::OutputMetadataTreeRoot(PendingItems& items, OutputItem& an
                     throw Error(Messages::InvalidApiUsage).With("ItemId", item->GetParentId());
                 item = parent->second.item.get();
             }
+        // Users make deep trees, and each folder in one has a path of its own.
+        if (ancestors.size() > kLongestPath) ancestors.clear();
         for (OutputItem* item : ancestors | std::views::reverse) {
             stream_->WriteValue(item->GetId());
             const SizedBlockWriter block(*stream_);

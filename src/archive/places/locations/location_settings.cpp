@@ -177,6 +177,7 @@ std::shared_ptr<ArchiveCallback> CreateArchiveCallback(std::shared_ptr<ArchiveCa
 }
 
 std::shared_ptr<ArchiveCallback> CreateBreakOnDiskFull(std::shared_ptr<ArchiveCallback> target) {
+    if (std::dynamic_pointer_cast<BreakOnDiskFull>(target)) return target;
     return std::make_shared<BreakOnDiskFull>(std::move(target));
 }
 

@@ -8,6 +8,7 @@
 #include "archive/places/meta/stream_with_footer.h"
 #include "archive/places/meta/volumes_info.h"
 #include "core/common/exception.h"
+#include "core/common/explain.h"
 #include "core/file/buf_ifile.h"
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
@@ -87,9 +88,12 @@ StreamEnd ParseDescription(const std::string& bytes, uint64_t end) {
     const uint64_t payload_size = end - kFrameSize - bytes.size();
     StreamDescription description;
     Common::buf_ifile file(bytes.data(), bytes.size());
-    FlatDeserializer record(file, Serialization::Utf8Strings);
-    Serialization::ReadFields(record, description);
-    const uint32_t version = description.Version, content_version = record.GetContentVersion();
+    const uint32_t content_version = Common::Explain(Messages::FileCorrupted, [&] {
+        FlatDeserializer record(file, Serialization::Utf8Strings);
+        Serialization::ReadFields(record, description);
+        return record.GetContentVersion();
+    });
+    const uint32_t version = description.Version;
     if (content_version <= 3) description.ArchiveVersion = version == 3 ? 2 : 1;
 
     // The oldest descriptions have a content version of their own, and no CRCs. A length that one
@@ -179,7 +183,7 @@ std::shared_ptr<ri_file> OpenStreamReader(std::shared_ptr<ri_file> file,
     const std::string frame = ReadAt(*file, size - frame_size, frame_size);
     if (!frame.ends_with(kSignature)) ThrowCorrupted(Messages::StreamSignatureInvalid);
     const auto record = ReadDescription(*file, frame, size);
-    if (!record) throw Error(Messages::CannotSeekFile);
+    if (!record) ThrowCorrupted(Messages::StreamHeaderInvalid);
     const StreamEnd end = ParseDescription(*record, size);
     CheckStreamVersion(end.description);
     description = end.description;

@@ -222,14 +222,15 @@ std::shared_ptr<rio_file> AppArchiveDataWithRedundancy::OpenForWrite() {
 // that couldn't be read may have the last commit. This one would wipe out the backups of others.
 void AppArchiveDataWithRedundancy::CheckUnchanged() {
     const Copy& serving = copies_[serving_];
-    for (const Copy& copy : copies_) {
+    for (Copy& copy : copies_) {
         if (!copy.error) {
             if (GetStreamSize(*accessor_, copy.data->GetName()) != copy.size)
                 throw Error(Messages::ArchiveLocked);
             continue;
         }
         const Copy now = Examine(copy.data, &copy == &copies_[1]);
-        if (now.error ? copy.data->GetSize() > serving.end : !now.IsLike(serving)) throw copy.error;
+        copy.size = copy.data->GetSize();  // without one it would be taken back as new
+        if (now.error ? copy.size > serving.end : !now.IsLike(serving)) throw copy.error;
     }
 }
 

@@ -44,6 +44,7 @@ struct OpenedArchive {
     // not open yet.
     Common::Mutex DeletionMutex;
     std::shared_ptr<LinkResolver> Resolver;
+    const std::shared_ptr<ItemByUidFinder> Finder = std::make_shared<ItemByUidFinder>();
 
     StorageReaders GetReaders() const {
         StorageReaders readers;
@@ -56,6 +57,7 @@ struct OpenedArchive {
         const Common::MutexGuard guard(DeletionMutex);
         Common::CheckExpression(Resolver != nullptr, "ActiveSession.ArchiveSessionId");
         function(ArchiveToModify{*Place, Storages, *Resolver}, arguments...);
+        Finder->Clear();  // it may know folders of the backups that are gone
     }
 };
 
@@ -279,11 +281,11 @@ void LocalArchiveSessionBridge::Open(const String& archive_name, uint32_t mode,
         OpenStorages(*strategy->GetStorageFactory(), *archive, archive_name, parameters);
 
     const StorageReaders readers = archive->GetReaders();
-    const auto finder = std::make_shared<ItemByUidFinder>();
-    const auto resolver = CreateSessionLinkResolver(readers, finder);
+    const auto resolver = CreateSessionLinkResolver(readers, archive->Finder);
     Session session{archive, nullptr, nullptr};
     session.Read = std::make_shared<LocalReadSession>(
-        CreateMultiStorageQueryProcessorFactory(readers, resolver, finder), canceller_, handles_);
+        CreateMultiStorageQueryProcessorFactory(readers, resolver, archive->Finder), canceller_,
+        handles_);
     const auto traits = archive->Place->GetLocationTraits();
     const bool can_copy = !traits || CanCopyItems(*traits);
     session.Write = CreateWriteSessionOverItemWriters(

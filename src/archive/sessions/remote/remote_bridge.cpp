@@ -26,10 +26,10 @@ constexpr uint64_t kMostPrefetched = 16;
 // Requests that are made on workers ahead of their turn.
 class RequestPrefetch {
 public:
-    RequestPrefetch() { workflow_.Start(); }
-
     // Waits while there are too many that nobody has taken.
     uint64_t Add(std::function<RecordBytes()> make_request) {
+        workflow_.Start();  // does nothing but the first time
+        Common::ThrowIfError(workflow_.GetError());
         uint64_t handle;
         {
             std::unique_lock lock(mutex_);
@@ -84,9 +84,10 @@ private:
     uint64_t last_handle_ = 0;
     std::map<uint64_t, std::optional<RecordBytes>> requests_;  // null: still to be made
 
-    // The last member, since its workers use the others.
+    // The last member, since its workers use the others. They all come at the start: one that could
+    // not be had later would leave requests that nobody makes.
     Concurrency::SimpleTaskWorkflow workflow_{
-        {{nullptr, std::min<uint64_t>(kMostPrefetched, Common::GetProcessorCount())}, {}}};
+        {{nullptr, std::min<uint64_t>(kMostPrefetched, Common::GetProcessorCount()), false}, {}}};
 };
 
 class RemoteSessionBridge final : public ArchiveSessionBridge,

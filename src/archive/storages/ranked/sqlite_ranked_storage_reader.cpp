@@ -35,7 +35,7 @@ bool IsDamage(const Error& error) {
     constexpr uint32_t codes[] = {
         Messages::FileNotFound.code,        Messages::StreamNotFound.code,
         Messages::FileCorrupted.code,       Messages::StreamSignatureInvalid.code,
-        Messages::StreamHeaderInvalid.code, Messages::CannotSeekFile.code,  // no end mark
+        Messages::StreamHeaderInvalid.code, Messages::CannotSeekFile.code,
     };
     return std::ranges::any_of(codes, [&](uint32_t code) { return !!error.FindByCode(code); });
 }

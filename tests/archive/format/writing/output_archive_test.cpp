@@ -249,6 +249,27 @@ TEST_P(OutputArchiveTest, KeepsWhatASessionWithoutAnEndHasWritten) {
               Describe(kFirst) + Describe({second, second}) + Describe(kLast));
 }
 
+TEST_P(OutputArchiveTest, DeepTreesTakeLittleSpace) {
+    constexpr int kDepth = 3000;
+    const auto options = MakeOptions();
+    {
+        Session session(folder.Path(), options);
+        std::vector folders{session.root->CreateSubitem()};
+        for (int i = 0; i < kDepth; ++i) {
+            Fill(folders.back()->CreateSubitem(), {"f", {}, {}});
+            folders.push_back(folders.back()->CreateSubitem());
+        }
+        const uint32_t usual_count = options->GetFlushUnitCount();
+        options->SetFlushUnitCount(0);
+        session.output.CheckIntermediateFlush();  // while all folders are open
+        options->SetFlushUnitCount(usual_count);
+        while (!folders.empty()) folders.pop_back();
+        session.Finish();
+    }
+    EXPECT_EQ(std::ranges::count(Read(folder.Path()), 'f'), kDepth);
+    EXPECT_LT(file_size(folder.Path() / "metadata"), 2'000'000u);
+}
+
 TEST_P(OutputArchiveTest, TakesNothingFromItemsThatHaveLostTheirData) {
     Append(folder.Path(), {{"first", "", {}}});
     {

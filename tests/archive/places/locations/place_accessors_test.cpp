@@ -226,6 +226,7 @@ TEST(ArchiveCallbacks, EndTheWorkWhenTheDiskIsFull) {
         void OnEvent() override { Answer = GoOn; }
     };
     const auto callback = CreateBreakOnDiskFull(std::make_shared<Patient>());
+    EXPECT_EQ(CreateBreakOnDiskFull(callback), callback) << "each opening asks for one";
     const auto ask = [&](int32_t kind, const Error& error) {
         callback->Kind = kind;
         callback->Error = error;

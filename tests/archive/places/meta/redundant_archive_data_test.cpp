@@ -169,6 +169,26 @@ TEST_F(RedundantArchiveData, IsNotRebuiltFromAnOlderCopyAfterAFailedRead) {
         }
 }
 
+// It may be the last one that is whole.
+TEST_F(RedundantArchiveData, KeepsACopyThatCouldNotBeOpenedAtFirst) {
+    const std::string names[] = {"site.qxf", "site_dup.qxf"};
+    for (const int i : {0, 1}) {
+        streams_ = std::make_shared<MemoryStreams>();
+        ASSERT_FALSE(Commit("one"));
+        const auto fail = [&](const std::string& failing_call) {
+            streams_->OnCall = [=](const std::string& call) {
+                if (call.starts_with(failing_call)) throw Error(Messages::CannotReadFile);
+            };
+        };
+        fail("OpenForRead " + names[i]);
+        Data data = Open();
+        fail("Read " + names[1 - i] + ' ');
+        EXPECT_TRUE(ThrownError([&] { Write(data, "two"); }));
+        data.RollBack();
+        EXPECT_TRUE(streams_->DoesStreamExist(Common::Utf16FromUtf8(names[i])));
+    }
+}
+
 // Both copies go on behind the commit, so both are rebuilt. What can't be read looks like a volume
 // that is gone.
 TEST_F(RedundantArchiveData, SurvivesAFailureWhileBothCopiesAreRebuilt) {

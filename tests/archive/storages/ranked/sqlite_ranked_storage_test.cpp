@@ -289,6 +289,25 @@ TEST_F(SqliteRankedStorage, AddsNothingToADamagedDatabase) {
     EXPECT_EQ(streams_->Load(file), bytes);
 }
 
+TEST_F(SqliteRankedStorage, KnowsEveryDamageToTheEndOfAStream) {
+    for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
+    for (const String name : {u"bunch_2_rank_1_blob", u"bunch_2_rank_1_meta"}) {
+        const String file = FindFile(name);
+        const std::string bytes = streams_->Load(file);
+        for (size_t i = 2; i < 100; i += 3) {
+            SCOPED_TRACE(i);
+            std::string damaged = bytes;
+            damaged.end()[-i] ^= 0x24;
+            streams_->Store(file, damaged);
+            EXPECT_EQ(Backup(3).GetCode(), kFullBackupRequired);
+            const StorageSession session(Open(MODE_READ), MODE_READ);
+            const DeletionPlan plan{{1, {1}}};
+            EXPECT_EQ(session.GetStorage().Reader->KeepFullyCoveredChains(plan), plan);
+        }
+        streams_->Store(file, bytes);
+    }
+}
+
 TEST_F(SqliteRankedStorage, BeginsAnewBehindABadSector) {
     for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
     const auto fail = [&](const std::string& stream) {
