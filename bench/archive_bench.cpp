@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "archive/format/append_archive.h"
-#include "archive/format/input_archive_impl.h"
+#include "archive/format/read_only_archive.h"
 #include "backup_programs.h"
 #include "support/folder_archive.h"
 

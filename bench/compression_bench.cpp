@@ -15,8 +15,8 @@
 #include "backup/compression/compressing_stream.h"
 #include "backup/compression/decompressing_file.h"
 #include "backup/compression/fast_zip.h"
-#include "core/file/buf_ifile.h"
 #include "core/file/checked_operations.h"
+#include "core/file/memory_file.h"
 #include "side_by_side.h"
 
 namespace {

@@ -8,9 +8,9 @@
 
 #include "backup/crypt/decrypt.h"
 #include "backup/crypt/genkey.h"
-#include "backup/crypt/recover.h"
-#include "backup/file_requests.h"
-#include "core/file/buf_ifile.h"
+#include "backup/crypt/recover_key.h"
+#include "backup/ioctl_requests.h"
+#include "core/file/memory_file.h"
 #include "side_by_side.h"
 
 namespace {

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "core/file/posix_file.h"
-#include "io/files/rifile_cache.h"
+#include "io/files/cached_ri_file.h"
 #include "io/streams/input_streams.h"
 #include "side_by_side.h"
 

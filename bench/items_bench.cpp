@@ -5,7 +5,7 @@
 
 #include <sqlite3.h>
 
-#include "core/text/utf8.h"
+#include "core/text/strict_utf8.h"
 #include "side_by_side.h"
 #include "support/recording_bridge.h"
 

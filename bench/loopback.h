@@ -2,7 +2,7 @@
 
 #include <netinet/in.h>
 
-#include "network/sockets/connect.h"
+#include "network/sockets/connected_socket.h"
 
 namespace Bench {
 

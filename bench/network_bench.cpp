@@ -16,7 +16,7 @@
 #include "loopback.h"
 #include "network/connection.h"
 #include "network/session.h"
-#include "network/sockets/connect.h"
+#include "network/sockets/connected_socket.h"
 #include "network/tls/ssl_client.h"
 #include "side_by_side.h"
 #include "support/temporary_folder.h"

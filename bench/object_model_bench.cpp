@@ -12,8 +12,8 @@
 #include "por/array_utils.h"
 #include "por/copy_unit.h"
 #include "por/equal_units.h"
+#include "por/traits_and_properties.h"
 #include "por/unit_factory.h"
-#include "por/utils.h"
 #include "side_by_side.h"
 
 namespace {

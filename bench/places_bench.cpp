@@ -9,9 +9,9 @@
 #include <fstream>
 
 #include "archive/places/locations/location_stream_accessor.h"
-#include "archive/places/mapping_place.h"
 #include "archive/places/meta/archive_meta.h"
-#include "archive/places/meta/archive_streams.h"
+#include "archive/places/meta/stream_format.h"
+#include "archive/places/multi_file_place.h"
 #include "archive/places/stream_names.h"
 #include "core/file/checked_operations.h"
 #include "platform/agent/folder_location.h"

@@ -8,7 +8,7 @@
 
 #include <filesystem>
 
-#include "core/file/file_name.h"
+#include "core/file/file_name_encoding.h"
 #include "core/registry/registry.h"
 #include "side_by_side.h"
 

@@ -2,7 +2,7 @@
 
 #include "archive/places/archive_place.h"
 #include "backup_programs.h"
-#include "core/text/utf8.h"
+#include "core/text/strict_utf8.h"
 #include "support/folder_session.h"
 
 namespace {

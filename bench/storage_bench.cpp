@@ -6,8 +6,8 @@
 
 #include "archive/places/guarded_place.h"
 #include "archive/places/locations/location_stream_accessor.h"
-#include "archive/places/mapping_place.h"
-#include "core/text/utf8.h"
+#include "archive/places/multi_file_place.h"
+#include "core/text/strict_utf8.h"
 #include "platform/agent/folder_location.h"
 #include "side_by_side.h"
 #include "support/storage_session.h"

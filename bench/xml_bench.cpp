@@ -8,7 +8,7 @@
 #include <cstdlib>
 #include <string>
 
-#include "core/file/memfile.h"
+#include "core/file/memory_file.h"
 #include "core/xml/xml_reader.h"
 #include "core/xml/xml_writer.h"
 #include "side_by_side.h"

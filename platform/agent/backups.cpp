@@ -12,7 +12,7 @@
 #include "core/file/posix_dir.h"
 #include "core/uri/uri.h"
 #include "folder_location.h"
-#include "io/paths/uri_parsing.h"
+#include "io/paths/location_uri.h"
 #include "json_file.h"
 
 namespace ArchiveManagement {

@@ -14,7 +14,7 @@
 #include "por/copy_unit.h"
 #include "por/for_each.h"
 #include "por/memory/default_unit_factory.h"
-#include "por/utils.h"
+#include "por/traits_and_properties.h"
 #include "tasks/job_control.h"
 #include "tasks/messages.h"
 #include "unit_file.h"

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "backup/file_requests.h"
+#include "backup/ioctl_requests.h"
 #include "backup/volume_names.h"
+#include "core/file/directory_tree.h"
 #include "core/file/file_checks.h"
-#include "core/file/file_name.h"
+#include "core/file/file_name_encoding.h"
 #include "core/file/posix_dir.h"
 #include "core/file/posix_file.h"
-#include "core/file/utils.h"
 #include "core/uri/uri.h"
 #include "io/files/file_delegate.h"
 

@@ -9,8 +9,7 @@
 // folder may change these, from the next request on:
 //
 //     {
-//         "timeout": 30,                             // seconds for a request and its answer
-//         "authorities": "server/certificate.pem"    // whom to trust in place of the machine's
-//         own;
-//     }                                              // a file below the folder
+//         "timeout": 30,    // seconds for a request and its answer
+//         "authorities": "server/certificate.pem"    // a file below the folder: whom to trust
+//     }                                              // in place of the machine's own
 std::unique_ptr<Core::Component> OpenHttpClient(const std::string& folder);

@@ -14,7 +14,7 @@
 #include "por/access/path_utils.h"
 #include "por/array_utils.h"
 #include "por/memory/default_unit_factory.h"
-#include "por/utils.h"
+#include "por/traits_and_properties.h"
 
 namespace {
 

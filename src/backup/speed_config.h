@@ -1,6 +1,6 @@
 #pragma once
 
-#include "dto/configuration_management.h"
+#include "dto/agent_settings.h"
 
 namespace Backup::Utils {
 

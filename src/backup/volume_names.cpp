@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <limits>
-#include <utility>
 
 #include "core/text/string_utils.h"
 
@@ -69,33 +68,6 @@ String VolumeNameGenerator::GetVolumeName(uint32_t volume) const {
     else if (volume != 0)
         snprintf(number, sizeof number, "%u", volume);
     return base_name_ + Common::AsciiToWide(number) + extension_;
-}
-
-TapeLocationParts SplitTapeLocation(const Common::Uri& location) {
-    String path = location.GetQuery();
-    const size_t head_size = path.find(u'\\');
-    TapeLocationParts parts;
-    if (head_size == path.npos) {
-        parts.Head = Common::ToUpper(path);
-        return parts;
-    }
-    parts.Head = path.substr(0, head_size);
-    path.erase(0, head_size);
-    const auto take_id = [&path] {
-        constexpr size_t kIdSize = 36;
-        const size_t separator = path.rfind(u'\\');
-        if (separator == path.npos || path.size() - separator - 1 != kIdSize) return String();
-        const String id = path.substr(separator + 1);
-        path.erase(separator);
-        return id;
-    };
-    parts.SecondId = take_id();
-    parts.FirstId = take_id();
-    if (parts.FirstId.empty()) std::swap(parts.FirstId, parts.SecondId);
-    if (!path.empty() && !parts.FirstId.empty()) path += u'\\';
-    parts.Path = path;
-    parts.Fragment = Common::ToUpper(location.GetFragment());
-    return parts;
 }
 
 }  // namespace Backup::Utils

@@ -3,7 +3,6 @@
 #include <cstdint>
 
 #include "core/text/utf16.h"
-#include "core/uri/uri.h"
 
 // The names of the files that an archive consists of. The number 0 stands for the plain name:
 //
@@ -43,13 +42,5 @@ public:
 private:
     Common::String base_name_, extension_;
 };
-
-// The query and fragment of a tape location, "SERVER\folder\ID\ID#fragment". An ID is whatever has
-// the length of a GUID; what is missing is empty. Without a "\" the query is all head.
-struct TapeLocationParts {
-    Common::String Head, Path, FirstId, Fragment, SecondId;
-};
-
-TapeLocationParts SplitTapeLocation(const Common::Uri& location);
 
 }  // namespace Backup::Utils

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "por/access/plain_object.h"
-#include "por/access/typed_value.h"
+#include "por/access/dto_base.h"
+#include "por/access/unit_value.h"
 #include "por/memory/construction_registry.h"
 #include "por/memory/default_unit_factory.h"
 #include "por/memory/static_instance.h"

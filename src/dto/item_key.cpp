@@ -1,7 +1,7 @@
 #include "dto/item_key.h"
 
 #include "por/memory/default_unit_factory.h"
-#include "por/utils.h"
+#include "por/traits_and_properties.h"
 #include "serialization/por_serializer.h"
 
 namespace Vuva::Gxt {

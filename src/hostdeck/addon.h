@@ -3,12 +3,12 @@
 #include <mutex>
 #include <optional>
 
-#include "agent/archive_management.h"
-#include "hostdeck/exchange/handler.h"
+#include "agent/archive_manager.h"
+#include "hostdeck/exchange/methods.h"
 #include "hostdeck/exchange/task_manager.h"
 #include "hostdeck/requests/catalogue.h"
-#include "hostdeck/requests/mounts.h"
-#include "hostdeck/server/transport.h"
+#include "hostdeck/requests/mount_tool.h"
+#include "hostdeck/server/management_server.h"
 #include "hostdeck/settings.h"
 #include "service/profile.h"
 #include "service/service_addon.h"
@@ -60,13 +60,17 @@ private:
     void Authorize();
     void Shutdown();
 
-    // ---- Backups and what opens them (recovery_points.cpp). Failures are thrown.
-
     HostdeckError GetResourcePlanId(const HostdeckResource& resource, std::string& plan_id);
+
+    // ---- Backups and what opens them (backup_access.cpp). Failures are thrown.
+
     AccessManagement::Facade::PersistentProfile GetOwnerProfile(const std::string& plan_id);
     AccessManagement::ProfileCredentials ResolveCredentialsForSlice(
         const HostdeckResource& resource, const Common::String& slice);
     Common::String LoadArchivePassword(const HostdeckResource& resource);
+
+    // What opens the backup of that time.
+    SliceParams GetSliceParamsFromPit(const HostdeckResource& resource, int64_t point);
 
     // What opens the backup that a request names by its URI. A container's has to be its own; if it
     // names an archive, which others may share, that is its first backup there.
@@ -82,10 +86,6 @@ private:
     void UpdateCertificate();
     Mounts::Options MakeMountOptions(const HostdeckResource& resource, const Common::String& stream,
                                      int64_t point, const Common::String& password);
-
-    // ---- Panel metadata (panel_metadata.cpp)
-
-    SliceParams GetSliceParamsFromPit(const HostdeckResource& resource, int64_t point);
 
     // ---- Plans (backup_plans.cpp)
 

@@ -1,5 +1,7 @@
 #include "hostdeck/detection_script_addon.h"
 
+#include <algorithm>
+
 #include "agent/machine_management.h"
 #include "core/common/error.h"
 #include "core/resources/module_resources.h"
@@ -31,6 +33,12 @@ private:
 };
 
 }  // namespace
+
+bool HasSupportedPanel(const std::set<std::string>& applications) {
+    return std::ranges::any_of(kDetectedPanels, [&](const DetectedPanel& panel) {
+        return applications.contains(panel.application);
+    });
+}
 
 std::unique_ptr<Core::Addon> MakeDetectionScriptAddon(const DetectedPanel& panel) {
     return std::make_unique<DetectionScriptAddon>(panel);

@@ -7,7 +7,7 @@
 #include "core/text/string_utils.h"
 #include "core/uri/hide_secrets.h"
 #include "hostdeck/messages.h"
-#include "io/paths/uri_parsing.h"
+#include "io/paths/location_uri.h"
 
 namespace VizOdiziv::Hostdeck {
 

@@ -2,10 +2,9 @@
 
 #include <json/value.h>
 
-#include <set>
-#include <vector>
+#include <string>
 
-#include "por/access/const_unit.h"
+#include "core/common/error.h"
 
 // What the requests carry, and what the operations of the add-on hand to one another. Texts are
 // UTF-8 unless they are Common::String.
@@ -91,22 +90,5 @@ struct BackupPlanInfoRecord {
     Json::Value Cleanup;
     Json::Value Encryption;
 };
-
-// ---- Rows of the catalogue
-
-// The first row whose backup was created at that time; none gives one without a unit.
-Por::ConstUnit FindItemByCreationTime(const std::vector<Por::ConstUnit>& rows, int64_t time);
-
-// Lists like "Attributes"."MetaInformation" hold pairs of texts, "first" and "second". The value of
-// a key is empty when it isn't there.
-Common::String GetMetaValue(const Por::ConstUnit& pairs, const Common::String& key);
-bool HasMetaPair(const Por::ConstUnit& pairs, const Common::String& key,
-                 const Common::String& value);
-
-// Whether the row's backup lies in the archive with that URI, where others may have backups too.
-bool IsInArchive(const Por::ConstUnit& row, const Common::String& uri);
-
-// Whether one of the applications is a panel that the add-on knows, to the letter.
-bool HasSupportedPanel(const std::set<std::string>& applications);
 
 }  // namespace VizOdiziv::Hostdeck

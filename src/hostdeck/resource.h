@@ -23,7 +23,8 @@ inline HostdeckResource MakeHostResource(const Common::Guid& instance,
 // Of the ids that containers have on the management server.
 inline constexpr char kContainerIdEnd[] = "@5D37EB9E-61CE-49C0-B973-CF8EF7739F63";
 
-inline HostdeckResource MakePcsResource(const std::string& uuid, const std::string& container) {
+inline HostdeckResource MakeContainerResource(const std::string& uuid,
+                                              const std::string& container) {
     return {uuid, container, "vm." + uuid + kContainerIdEnd, true};
 }
 

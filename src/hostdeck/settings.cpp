@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "agent/configuration_accessor.h"
-#include "core/common/component_registry.h"
 #include "core/common/exception.h"
+#include "core/common/find_component.h"
 #include "core/common/tracing.h"
 #include "core/file/os_path.h"
-#include "core/process/command.h"
 #include "core/registry/messages.h"
 #include "core/registry/registry.h"
+#include "hostdeck/containers.h"
 #include "hostdeck/locations.h"
 #include "hostdeck/messages.h"
 #include "service/protected_value.h"
@@ -93,17 +93,6 @@ bool AddonSettings::Update() {
     return UpdateSwitch(enabled_, u"EnableHostdeck", IsEnabledByDefault) &&
            UpdateSwitch(backup_for_all_, u"EnableBackupForAll", off) &&
            UpdateSwitch(run_backup_for_all_, u"RunBackupForAll", off) && enabled_;
-}
-
-bool IsParallelsServer() {
-    std::string output;
-    const int code = Common::RunLimitedCommand(output, "prlctl --version", kLongestListing);
-    if (code == 0) return output.find("prlctl version") != output.npos;
-    Common::TraceTextAtLevel1(
-        u"Hostdeck: TaskManager::IsItParallelsServer: error inprlctl --version. retcode={0} "
-        u"output={1}",
-        code, output);
-    return false;
 }
 
 String GetInstallDirectory() {

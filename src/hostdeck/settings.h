@@ -1,11 +1,10 @@
 #pragma once
 
 #include <atomic>
-#include <chrono>
 
 #include "agent/component.h"
 #include "core/common/guid.h"
-#include "dto/agent_configuration.h"
+#include "dto/management_connection.h"
 
 // What the add-on reads of the machine and of the agent's settings.
 namespace VizOdiziv::Hostdeck {
@@ -29,12 +28,6 @@ private:
     std::atomic<bool> backup_for_all_ = false;
     std::atomic<bool> run_backup_for_all_ = false;
 };
-
-// What the tools of the containers' server may take. One that hangs must not keep everybody.
-inline constexpr std::chrono::seconds kLongestListing(30);
-
-// Whether this machine has Virtuozzo containers.
-bool IsParallelsServer();
 
 Common::String GetInstallDirectory();  // ends in "/"
 

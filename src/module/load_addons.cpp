@@ -1,7 +1,7 @@
 #include "agent/addon.h"
 #include "hostdeck/addon.h"
 #include "hostdeck/detection_script_addon.h"
-#include "service/addon_controller.h"
+#include "service/loading_triggers.h"
 
 extern "C" __attribute__((visibility("default"))) void LoadAddons(Core::AddonRegistry& registry) {
     using namespace VizOdiziv;

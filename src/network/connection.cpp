@@ -13,8 +13,8 @@
 #include "backup/messages.h"
 #include "core/common/tracing.h"
 #include "core/threads/thread_pool.h"
+#include "network/connection_user.h"
 #include "network/messages.h"
-#include "network/user_info.h"
 
 namespace Connectivity {
 namespace {

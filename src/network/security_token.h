@@ -11,6 +11,9 @@ inline void intrusive_ptr_release(SecurityToken* token) { Security_DecRefCount(t
 
 // The users for whom threads and processes work, as the agent's security library knows them. Its
 // failures are thrown.
+//
+// This only tells who they are. The agent alone makes a thread work for somebody else, and what it
+// has set goes along to the threads that are started there (tasks/thread_with_environment.h).
 namespace Security {
 
 // One user. Copies share the library's token.

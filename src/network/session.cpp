@@ -3,7 +3,7 @@
 #include "backup/messages.h"
 #include "core/common/tracing.h"
 #include "core/threads/thread_pool.h"
-#include "network/session_state.h"
+#include "network/session_protocol.h"
 
 namespace Network {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "por/equal_units.h"
 #include "por/for_each.h"
-#include "por/utils.h"
+#include "por/traits_and_properties.h"
 
 namespace Por {
 namespace {

@@ -4,8 +4,8 @@
 #include "por/equal_units.h"
 #include "por/for_each.h"
 #include "por/module_error.h"
-#include "por/value_dispatch.h"
 #include "por/value_type.h"
+#include "por/visit_unit.h"
 
 namespace Por::Util {
 namespace {

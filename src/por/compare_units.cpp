@@ -1,10 +1,10 @@
 #include "por/compare_units.h"
 
 #include "por/compare_errors.h"
-#include "por/composite_walk.h"
 #include "por/equal_units.h"
-#include "por/value_dispatch.h"
+#include "por/pairwise_walk.h"
 #include "por/value_type.h"
+#include "por/visit_unit.h"
 
 namespace Por::Util {
 namespace {

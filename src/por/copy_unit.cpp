@@ -1,9 +1,9 @@
 #include "por/copy_unit.h"
 
 #include "por/array_utils.h"
-#include "por/composite_walk.h"
-#include "por/utils.h"
-#include "por/value_dispatch.h"
+#include "por/pairwise_walk.h"
+#include "por/traits_and_properties.h"
+#include "por/visit_unit.h"
 
 namespace Por::Util {
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "por/compare_errors.h"
-#include "por/composite_walk.h"
-#include "por/value_dispatch.h"
+#include "por/pairwise_walk.h"
+#include "por/visit_unit.h"
 
 namespace Por::Util {
 namespace {

@@ -16,7 +16,7 @@
 // changes values in place, Construction changes the structure. The agent implements and calls
 // these classes too, so the order of their virtual functions is part of the interface.
 //
-// A unit's kind is learned only by visiting it: VisitUnit in por/value_dispatch.h.
+// A unit's kind is learned only by visiting it: VisitUnit in por/visit_unit.h.
 //
 // Each part of a tree has one owner. References into a tree last until that part is replaced or
 // removed. One thread at a time uses a tree that changes.

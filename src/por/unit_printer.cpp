@@ -4,7 +4,7 @@
 #include <sstream>
 
 #include "por/for_each.h"
-#include "por/utils.h"
+#include "por/traits_and_properties.h"
 
 namespace Por::Util {
 namespace {

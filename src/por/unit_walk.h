@@ -1,7 +1,7 @@
 #pragma once
 
 #include "por/for_each.h"
-#include "por/value_dispatch.h"
+#include "por/visit_unit.h"
 
 // Describes a unit to a walker piece by piece, in the order in which units are stored: the value,
 // then the traits. The elements of an array and the properties of a composite follow it, each of

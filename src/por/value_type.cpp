@@ -2,7 +2,7 @@
 
 #include <iterator>
 
-#include "por/value_dispatch.h"
+#include "por/visit_unit.h"
 
 namespace Por {
 

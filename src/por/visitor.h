@@ -3,7 +3,7 @@
 #include "por/unit.h"
 
 // Visitors: the way from a unit to its value. A unit calls the one Visit of its kind.
-// Most code wants VisitUnit of por/value_dispatch.h instead of a visitor of its own.
+// Most code wants VisitUnit of por/visit_unit.h instead of a visitor of its own.
 namespace Por {
 
 // What a visitor of each level is given.

@@ -4,11 +4,11 @@
 #include <utility>
 
 #include "core/common/checked_cast.h"
-#include "core/common/deserialize_error.h"
+#include "core/common/error_image.h"
 #include "core/common/exception.h"
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
-#include "core/text/utf8.h"
+#include "core/text/strict_utf8.h"
 #include "serialization/messages.h"
 
 namespace Serialization {

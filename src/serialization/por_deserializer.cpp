@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "por/access/value_getter.h"
+#include "por/access/unit_value.h"
 #include "por/array_utils.h"
 #include "por/copy_unit.h"
 #include "por/for_each.h"

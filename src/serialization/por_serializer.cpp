@@ -5,9 +5,9 @@
 
 #include "core/common/safe_assert.h"
 #include "por/array_utils.h"
-#include "por/binary_image.h"
 #include "por/copy_unit.h"
-#include "por/utils.h"
+#include "por/traits_and_properties.h"
+#include "por/write_binary_image.h"
 #include "serialization/messages.h"
 #include "serialization/node_names.h"
 #include "serialization/typed_writes.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/common/tracing.h"
-#include "por/value_dispatch.h"
+#include "por/visit_unit.h"
 #include "serialization/category_scope.h"
 #include "serialization/deserializer.h"
 #include "serialization/obscurer.h"

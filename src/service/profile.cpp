@@ -1,10 +1,10 @@
 #include "service/profile.h"
 
-#include "core/common/component_registry.h"
 #include "core/common/exception.h"
 #include "core/common/explain.h"
+#include "core/common/find_component.h"
 #include "core/common/module_path.h"
-#include "core/file/file_name.h"
+#include "core/file/file_name_encoding.h"
 #include "core/file/os_path.h"
 #include "service/messages.h"
 

@@ -4,8 +4,8 @@
 #include <mutex>
 
 #include "agent/service.h"
-#include "core/common/component_registry.h"
 #include "core/common/exception.h"
+#include "core/common/find_component.h"
 #include "core/common/tracing.h"
 #include "core/threads/thread_pool.h"
 #include "service/addon_impl.h"

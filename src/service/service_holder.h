@@ -7,6 +7,7 @@
 namespace Core {
 
 // The way to the agent's data management. What it gives belongs to the agent.
+// Who reads the catalogue hands it on in a Dml::ServiceHolder (service/catalogue_report.h).
 class ServiceHolder {
 public:
     explicit ServiceHolder(ComponentContainer& components) : components_(components) {}

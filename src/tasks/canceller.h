@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "core/common/source_location.h"
-#include "tasks/registrator.h"
+#include "tasks/callbacks.h"
 
 namespace VizOdiziv {
 

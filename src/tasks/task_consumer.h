@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "core/common/error.h"
-#include "tasks/registrator.h"
+#include "tasks/callbacks.h"
 #include "tasks/task.h"
 
 namespace VizOdiziv::Concurrency {

@@ -21,8 +21,10 @@ struct TaskWorkersPoolSettings {
 
 class LaborContractor;
 
-// The threads that run a queue's tasks. Start, Stop and the destructor are called one at a time;
-// the destructor terminates the queue.
+// The threads that run a queue's tasks: how many there are, when they come and when they leave.
+// What they do with a task, and with its error, stands in task_queue.cpp.
+//
+// Start, Stop and the destructor are called one at a time; the destructor terminates the queue.
 class TaskWorkersPool final : public TaskWorkflowControlBase {
 public:
     TaskWorkersPool(std::shared_ptr<TaskQueue> queue, const TaskWorkersPoolSettings& settings);

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "tasks/registrator.h"
+#include "tasks/callbacks.h"
 #include "tasks/task_barrier.h"
 #include "tasks/task_consumer.h"
 

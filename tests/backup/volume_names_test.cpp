@@ -78,27 +78,5 @@ TEST(VolumeNames, HaveAnExtensionInEitherCase) {
     EXPECT_EQ(GetFileStem(u"dir.d/a.b.qxf"), u"dir.d/a.b");
 }
 
-TEST(VolumeNames, TapeLocationsAreTakenApart) {
-    const String id(36, u'a'), other_id(36, u'b');
-    const struct {
-        String query;
-        TapeLocationParts parts;
-    } cases[] = {
-        {u"srv", {u"SRV", u"", u"", u"", u""}},
-        {u"srv\\lib", {u"srv", u"\\lib", u"", u"ID", u""}},
-        {u"srv\\lib\\" + id, {u"srv", u"\\lib\\", id, u"ID", u""}},
-        {u"srv\\lib\\" + id + u"\\" + other_id, {u"srv", u"\\lib\\", id, u"ID", other_id}},
-        {u"srv\\" + id, {u"srv", u"", id, u"ID", u""}},
-    };
-    for (const auto& c : cases) {
-        const auto parts = SplitTapeLocation(Common::Uri(u"tape:/?" + c.query + u"#id"));
-        EXPECT_EQ(parts.Head, c.parts.Head);
-        EXPECT_EQ(parts.Path, c.parts.Path);
-        EXPECT_EQ(parts.FirstId, c.parts.FirstId);
-        EXPECT_EQ(parts.Fragment, c.parts.Fragment);
-        EXPECT_EQ(parts.SecondId, c.parts.SecondId);
-    }
-}
-
 }  // namespace
 }  // namespace Backup::Utils

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "dto/agent_messages.h"
-#include "dto/restore.h"
+#include "dto/registration_messages.h"
+#include "dto/restore_request.h"
 #include "por/equal_units.h"
 #include "por/make_unit.h"
 #include "por/units_text.h"

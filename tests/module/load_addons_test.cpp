@@ -6,7 +6,7 @@
 #include "agent/addon.h"
 #include "agent/service.h"
 #include "core/common/dynamic_caster.h"
-#include "service/addon_controller.h"
+#include "service/loading_triggers.h"
 
 namespace Common {
 namespace {

@@ -5,7 +5,7 @@
 #include "agent/archive_manager.h"
 #include "agent/http.h"
 #include "agent/mundrel_client.h"
-#include "core/common/component_registry.h"
+#include "core/common/find_component.h"
 #include "core/process/command.h"
 #include "platform/agent/components.h"
 #include "support/thrown_error.h"

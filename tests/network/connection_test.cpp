@@ -12,7 +12,7 @@
 #include <thread>
 
 #include "core/common/tracing.h"
-#include "network/sockets/connect.h"
+#include "network/sockets/connected_socket.h"
 #include "support/blocked_call.h"
 #include "support/hex.h"
 #include "support/thrown_error.h"

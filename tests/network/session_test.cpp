@@ -10,8 +10,8 @@
 #include <random>
 #include <thread>
 
-#include "network/dead_session_aborter.h"
-#include "network/sockets/connect.h"
+#include "network/session_keep_alive.h"
+#include "network/sockets/connected_socket.h"
 
 namespace Network {
 namespace {

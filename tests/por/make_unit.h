@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "por/array_utils.h"
-#include "por/utils.h"
+#include "por/traits_and_properties.h"
 
 // Units in short: Composite("list", Array(Make(1), Make(2)), "none", With(Make(), "trait",
 // Make(3)))

@@ -7,8 +7,8 @@
 #include "por/delegating_unit.h"
 #include "por/memory/vocabulary_unit_factory.h"
 #include "por/module_error.h"
+#include "por/traits_and_properties.h"
 #include "por/unit_factory.h"
-#include "por/utils.h"
 #include "units_text.h"
 
 namespace Por {

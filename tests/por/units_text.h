@@ -3,8 +3,8 @@
 #include <string>
 
 #include "por/for_each.h"
-#include "por/value_dispatch.h"
 #include "por/value_type.h"
+#include "por/visit_unit.h"
 
 namespace Por {
 

@@ -6,7 +6,7 @@
 #include <random>
 #include <set>
 
-#include "core/file/buf_ifile.h"
+#include "core/file/memory_file.h"
 #include "core/file/messages.h"
 #include "support/hex.h"
 #include "support/thrown_error.h"

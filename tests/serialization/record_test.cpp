@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "por/memory/default_unit_factory.h"
+#include "por/traits_and_properties.h"
 #include "por/units_text.h"
-#include "por/utils.h"
 #include "serialization/unit_conversion.h"
 #include "support/thrown_error.h"
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "core/common/component_registry.h"
+#include "core/common/find_component.h"
 #include "support/agent_data.h"
 #include "support/thrown_error.h"
 

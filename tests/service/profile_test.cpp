@@ -5,7 +5,7 @@
 #include <array>
 #include <bit>
 
-#include "core/common/component_registry.h"
+#include "core/common/find_component.h"
 #include "service/protected_value.h"
 #include "support/agent_data.h"
 #include "support/thrown_error.h"

@@ -3,7 +3,7 @@
 #include <filesystem>
 
 #include "archive/format/archive.h"
-#include "archive/format/units/stream.h"
+#include "archive/format/units/archive_file.h"
 
 // Brings folders into an archive and back, as plainly as a client can. Each backup is a slice with
 // the whole tree; of files that did not change the data is taken over.

@@ -8,7 +8,7 @@
 #include <cstring>
 
 #include "core/text/utf16.h"
-#include "network/sockets/connect.h"
+#include "network/sockets/connected_socket.h"
 
 using namespace Network;
 

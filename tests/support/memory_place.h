@@ -4,8 +4,8 @@
 #include <filesystem>
 
 #include "archive/places/guarded_place.h"
-#include "archive/places/mapping_place.h"
-#include "support/backup_streams.h"
+#include "archive/places/multi_file_place.h"
+#include "support/memory_streams.h"
 
 namespace VizOdiziv {
 

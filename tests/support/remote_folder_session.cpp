@@ -1,10 +1,10 @@
 #include "support/remote_folder_session.h"
 
-#include "archive/sessions/component_access.h"
 #include "archive/sessions/local/local_session_bridge.h"
+#include "archive/sessions/location_archives.h"
 #include "archive/sessions/open_session.h"
-#include "archive/storages/standard_storage_factory.h"
-#include "core/text/utf8.h"
+#include "archive/storages/choose_storage.h"
+#include "core/text/strict_utf8.h"
 #include "support/agent_data.h"
 #include "support/archive_agent.h"
 

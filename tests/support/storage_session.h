@@ -1,7 +1,7 @@
 #pragma once
 
-#include "archive/items/readers/grouped_item_reader.h"
 #include "archive/items/readers/item_by_uid_finder.h"
+#include "archive/items/readers/joined_storages.h"
 #include "archive/storages/ranked/sqlite_ranked_storage.h"
 #include "support/item_tree.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "io/streams/stream_stubs.h"
+#include "io/streams/forward_only_streams.h"
 #include "support/item_tree.h"
 
 namespace VizOdiziv {

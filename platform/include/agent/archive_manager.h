@@ -5,15 +5,36 @@
 #include <string>
 #include <vector>
 
-#include "agent/archive_management.h"
+#include "agent/archive_browser.h"
 #include "agent/backup_location.h"
 #include "core/common/guid.h"
 #include "core/ref/ref.h"
 #include "core/xml/xml_tag.h"
 
-// The interfaces of the agent's archive manager, component kArchiveBrowserId, through which
-// archives are found and opened. All are there from version 7 on.
+// Through which archives and their backups are found, opened and locked.
 namespace ArchiveManagement {
+
+constexpr uint32_t kArchiveManagerId = 161;
+
+// One backup in an archive.
+struct SliceDescription {
+    Common::String Name;                                    // a path or URI
+    int64_t Time;                                           // of its creation, as in the catalogue
+    std::map<std::string, Common::String> MetaInformation;  // "slice-stream-name"
+};
+
+class ArchiveManager {
+public:
+    virtual ~ArchiveManager() = default;
+
+    // Lists the backups at the URIs.
+    virtual Common::Error ListSlices(const std::vector<Common::String>& uris,
+                                     const Common::String& password,
+                                     const AccessManagement::ProfileCredentials& credentials,
+                                     bool option, std::vector<SliceDescription>& slices) = 0;
+};
+
+// ---- The interfaces of the component kArchiveBrowserId. All are there from version 7 on.
 
 constexpr uint32_t kArchiveManagerVersion = 7;
 

@@ -9,7 +9,7 @@
 #include "core/common/error.h"
 #include "core/common/guid.h"
 #include "core/file/dir.h"
-#include "dto/configuration_management.h"
+#include "dto/agent_settings.h"
 #include "dto/credentials.h"
 #include "io/data_enumerator.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "dto/agent_configuration.h"
+#include "dto/management_connection.h"
 
 namespace Msp::Agent {
 

@@ -2,7 +2,7 @@
 
 #include "archive/format/archive.h"
 #include "archive/format/reading/files_input_archive.h"
-#include "archive/format/units/stream.h"
+#include "archive/format/units/archive_file.h"
 #include "archive/format/writing/output_archive.h"
 
 namespace ArchiveApi {

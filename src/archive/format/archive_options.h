@@ -4,7 +4,8 @@
 
 namespace ArchiveApi {
 
-// What shapes an archive on the disk. All who work on an archive share one object.
+// What shapes an archive on the disk. All who work on an archive share one object. Those of an
+// archive that exists are read in reading/session_loading.h, where versions are refused, too.
 class ArchiveOptions {
 public:
     virtual ~ArchiveOptions() = default;

@@ -1,6 +1,6 @@
 #include "archive/items/copy_item_data.h"
 
-#include "io/streams/stream_utils.h"
+#include "io/streams/copy_stream.h"
 #include "serialization/flat_record.h"
 
 namespace VizOdiziv {

@@ -8,7 +8,8 @@ namespace VizOdiziv {
 // anew, so what the last two of these tell of deduplicated blocks stays behind.
 void CopyItemProperties(const DataReader& from, DataWriter& to);
 
-// One blob after the other.
+// One blob after the other, as it is. When one has to be compressed or encrypted anew for another
+// backup is decided in sessions/local/item_copier.cpp.
 void CopyBlobs(const DataReader& from, DataWriter& to);
 
 }  // namespace VizOdiziv

@@ -6,6 +6,18 @@
 #include "io/enumerators.h"
 
 namespace VizOdiziv {
+namespace {
+
+std::vector<uint32_t> ChooseRanks(const DataReader& item,
+                                  const std::optional<std::set<uint32_t>>& ranks) {
+    if (!ranks) return item.GetPropertyRanks();
+    std::vector<uint32_t> present;
+    std::copy_if(ranks->begin(), ranks->end(), std::back_inserter(present),
+                 [&](uint32_t rank) { return item.HasProperties(rank); });
+    return present;
+}
+
+}  // namespace
 
 void DataReader::ReadProperties(uint32_t rank, PropertyTree&) const {
     throw Common::Error(Messages::ItemPropertiesNotFound, rank);
@@ -51,6 +63,26 @@ PropertyTree ReadItemProperties(const DataReader& reader, uint32_t rank) {
     PropertyTree properties;
     reader.ReadProperties(rank, properties);
     return properties;
+}
+
+PropertyTree GatherItemProperties(const DataReader& item,
+                                  const std::optional<std::set<uint32_t>>& ranks) {
+    PropertyTree gathered;
+    for (const uint32_t rank : ChooseRanks(item, ranks)) {
+        PropertyTree properties = ReadItemProperties(item, rank);
+        if (gathered.empty())
+            gathered = std::move(properties);
+        else
+            gathered.merge(properties);
+    }
+    return gathered;
+}
+
+PropertySets GatherItemPropertiesByRank(const DataReader& item,
+                                        const std::optional<std::set<uint32_t>>& ranks) {
+    PropertySets gathered;
+    for (const uint32_t rank : ChooseRanks(item, ranks)) item.ReadProperties(rank, gathered[rank]);
+    return gathered;
 }
 
 }  // namespace VizOdiziv

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <memory>
+#include <optional>
+#include <set>
 #include <vector>
 
 #include "archive/items/item_uid.h"
@@ -97,5 +99,12 @@ protected:
 bool TryReadItemProperties(const DataReader& reader, uint32_t rank, PropertyTree& properties);
 
 PropertyTree ReadItemProperties(const DataReader& reader, uint32_t rank);
+
+// The properties of the ranks that the item has, or of all without any set of ranks. In one tree
+// the rank that is read first wins: the lowest, or the first in the reader's own list.
+PropertyTree GatherItemProperties(const DataReader& item,
+                                  const std::optional<std::set<uint32_t>>& ranks);
+PropertySets GatherItemPropertiesByRank(const DataReader& item,
+                                        const std::optional<std::set<uint32_t>>& ranks);
 
 }  // namespace VizOdiziv

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "archive/items/item_reader.h"
-#include "io/paths/path_builder.h"
+#include "io/paths/item_path.h"
 
 namespace VizOdiziv {
 

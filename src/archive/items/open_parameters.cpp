@@ -3,7 +3,7 @@
 #include "agent/access_management.h"
 #include "core/common/exception.h"
 #include "core/text/number_text.h"
-#include "dto/restore.h"
+#include "dto/restore_request.h"
 
 namespace VizOdiziv {
 namespace {

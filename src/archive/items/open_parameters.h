@@ -3,7 +3,7 @@
 #include <map>
 
 #include "archive/items/property_tree.h"
-#include "dto/configuration_management.h"
+#include "dto/agent_settings.h"
 
 namespace AccessManagement {
 class CredentialsResolverManager;
@@ -42,7 +42,7 @@ struct TapeOptions {
     ConfigurationManagement::EjectingRules EjectingRules;
     uint32_t OpaqueNumber2 = 0;
     bool OpaqueFlag3 = true;
-    Common::String TapeSetNamePattern;  // as backup/tape_set_format.h formats it
+    Common::String TapeSetNamePattern;  // as backup/tape_names.h formats it
     bool OpaqueFlag4 = false;
     std::vector<std::string> OpaqueTexts;
     std::optional<ConfigurationManagement::MultistreamingOptions> Multistreaming;

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "tasks/registrator.h"
+#include "tasks/callbacks.h"
 
 namespace VizOdiziv {
 

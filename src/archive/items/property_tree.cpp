@@ -6,9 +6,9 @@
 #include "archive/items/messages.h"
 #include "core/common/checked_cast.h"
 #include "core/common/exception.h"
-#include "core/text/string_utils.h"
+#include "core/text/number_text.h"
+#include "core/text/strict_utf8.h"
 #include "core/text/to_guid.h"
-#include "core/text/utf8.h"
 
 namespace VizOdiziv {
 namespace {

@@ -14,7 +14,7 @@ enum ArchiveLockKind : uint32_t {
 
 // The lock of one archive, between all processes and sessions that use it. It is released when the
 // object goes. Who asks for another kind gives up the one that he holds first, so after a refusal
-// he holds none. The places take it when they are made: mapping_place.h, single_stream_place.h.
+// he holds none. The places take it when they are made: multi_file_place.h, single_file_place.h.
 class ArchiveLock {
 public:
     virtual void Lock(uint32_t kind) = 0;     // waits

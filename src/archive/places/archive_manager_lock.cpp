@@ -2,8 +2,8 @@
 
 #include "agent/archive_manager.h"
 #include "archive/places/messages.h"
-#include "core/common/component_registry.h"
 #include "core/common/exception.h"
+#include "core/common/find_component.h"
 #include "core/file/messages.h"
 #include "core/uri/hide_secrets.h"
 

@@ -1,6 +1,6 @@
 #include "archive/places/cached_place.h"
 
-#include "io/files/rifile_cache.h"
+#include "io/files/cached_ri_file.h"
 
 namespace VizOdiziv {
 namespace {

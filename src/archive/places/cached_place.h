@@ -5,7 +5,8 @@
 
 namespace VizOdiziv {
 
-// Reads streams that are opened with STREAM_CACHED through the cache.
+// Reads streams that are opened with STREAM_CACHED through the cache, which is in memory. Copies on
+// the disk of this machine are those of raw_stream_cache.h.
 std::unique_ptr<ArchivePlace> CreateArchivePlaceWithCacheSupport(
     std::shared_ptr<ArchivePlace> place, std::shared_ptr<BlockCache> cache);
 

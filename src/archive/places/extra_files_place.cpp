@@ -3,8 +3,8 @@
 #include "archive/items/messages.h"
 #include "archive/places/messages.h"
 #include "archive/places/password_errors.h"
-#include "core/common/component_registry.h"
 #include "core/common/exception.h"
+#include "core/common/find_component.h"
 
 namespace VizOdiziv {
 namespace {

@@ -6,7 +6,8 @@
 namespace VizOdiziv {
 
 // How archives are reached by the place where they lie, for those who have the agent's archive
-// manager.
+// manager. For the agent's locations that is done in sessions/location_archives.h, for the data of
+// applications in extra_files_place.h.
 class RawArchiveAccessEnvironment {
 public:
     virtual std::unique_ptr<ArchivePlaceAccessStrategy> CreateArchivePlaceAccessStrategy(

@@ -4,16 +4,16 @@
 
 #include "core/common/tracing.h"
 #include "core/file/checked_operations.h"
+#include "core/file/file.h"
 #include "core/file/file_checks.h"
 #include "core/file/posix_dir.h"
 #include "core/file/posix_file.h"
-#include "core/file/utils.h"
 #include "core/xml/xml_reader.h"
 #include "io/files/create_directory.h"
 #include "io/files/does_file_exist.h"
 #include "io/files/file_open.h"
-#include "io/files/temp_file.h"
-#include "io/paths/uri_parsing.h"
+#include "io/files/temp_directory.h"
+#include "io/paths/location_uri.h"
 
 namespace VizOdiziv {
 namespace {

@@ -3,7 +3,7 @@
 #include "archive/items/messages.h"
 #include "archive/places/messages.h"
 #include "archive/places/raw_stream_cache.h"
-#include "backup/cached_streams.h"
+#include "backup/local_copy.h"
 #include "backup/volume_names.h"
 #include "core/common/exception.h"
 #include "core/file/file_checks.h"

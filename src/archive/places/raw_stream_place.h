@@ -5,7 +5,7 @@
 #include "archive/places/archive_lock.h"
 #include "archive/places/archive_place.h"
 #include "archive/places/locations/tape_slices.h"
-#include "archive/places/meta/app_archive_data.h"
+#include "archive/places/meta/archive_data.h"
 
 namespace VizOdiziv {
 

@@ -4,8 +4,8 @@
 
 #include "agent/archive_manager.h"
 #include "archive/items/open_parameters.h"
-#include "core/common/component_registry.h"
 #include "core/common/exception.h"
+#include "core/common/find_component.h"
 
 namespace VizOdiziv {
 namespace {

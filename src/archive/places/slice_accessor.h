@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agent/archive_management.h"
+#include "agent/archive_browser.h"
 #include "agent/component.h"
 #include "archive/items/property_tree.h"
 

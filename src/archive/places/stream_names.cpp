@@ -1,7 +1,9 @@
 #include "archive/places/stream_names.h"
 
+#include "backup/volume_names.h"
 #include "core/common/exception.h"
 #include "core/text/format.h"
+#include "core/uri/archive_uri.h"
 
 namespace VizOdiziv {
 namespace {
@@ -23,6 +25,12 @@ String MakeStreamFileName(const String& archive, const String& key) {
 
 String MakeUniqueStreamFileName(const String& archive, const String& key) {
     return MakeStreamFileName(archive, key + u"_" + Common::Utf16FromUtf8(NewGuid().ToString()));
+}
+
+String GetArchiveNameFromFileName(const String& file_name) {
+    if (Common::IsArlUri(file_name)) return file_name;
+    const String name = Backup::Utils::ParseVolumeFileName(file_name).BaseName;
+    return name.empty() ? Backup::Utils::GetFileStem(file_name) : name;  // "2021.qxf"
 }
 
 bool IsGeneratedStreamName(const String& name, const String& key) {

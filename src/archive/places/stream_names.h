@@ -16,6 +16,10 @@ Common::String MakeStreamFileName(const Common::String& archive, const Common::S
 // The same with a new GUID behind the key.
 Common::String MakeUniqueStreamFileName(const Common::String& archive, const Common::String& key);
 
+// The name of the archive that a file belongs to, whichever of its volumes it is. A URI of an
+// archive is its name already. "site2.qxf" passes for a volume of "site".
+Common::String GetArchiveNameFromFileName(const Common::String& file_name);
+
 // Whether MakeStreamFileName makes such a name of the key for any archive.
 bool IsGeneratedStreamName(const Common::String& name, const Common::String& key);
 

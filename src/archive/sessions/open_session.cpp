@@ -6,7 +6,8 @@
 #include "archive/sessions/local/local_session_bridge.h"
 #include "archive/sessions/remote/agent_connection.h"
 #include "archive/sessions/remote/remote_bridge.h"
-#include "core/text/utf8.h"
+#include "core/common/exception.h"
+#include "core/text/strict_utf8.h"
 #include "core/uri/uri.h"
 
 namespace VizOdiziv {
@@ -80,6 +81,24 @@ std::shared_ptr<ArchiveSession> OpenArchiveSession(
     return CreateLocalArchiveSession(strategy->GetArchivePlaceAccessorFactory(),
                                      strategy->GetStorageFactory(), location.ArchiveName, mode,
                                      parameters, canceller);
+}
+
+ArchiveSessionOpener::ArchiveSessionOpener(std::shared_ptr<ExecutionContextProvider> contexts,
+                                           std::shared_ptr<RawArchiveAccessEnvironment> environment,
+                                           ArchiveLocation location,
+                                           ArchiveOpenParameters parameters,
+                                           std::shared_ptr<Canceller> canceller)
+    : contexts_(std::move(contexts)),
+      environment_(std::move(environment)),
+      location_(std::move(location)),
+      parameters_(std::move(parameters)),
+      canceller_(std::move(canceller)) {
+    Common::CheckExpression(!location_.PlaceUri.empty() && !location_.StreamName.empty(),
+                            "!ArchivePlaceUri.empty() && !ArchiveStreamName.empty()");
+}
+
+std::shared_ptr<ArchiveSession> ArchiveSessionOpener::Open(uint32_t mode) const {
+    return OpenArchiveSession(contexts_, environment_, location_, mode, parameters_, canceller_);
 }
 
 }  // namespace VizOdiziv

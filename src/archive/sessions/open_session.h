@@ -39,4 +39,26 @@ std::shared_ptr<ArchiveSession> OpenArchiveSession(
     const ArchiveLocation& location, uint32_t mode, const ArchiveOpenParameters& parameters,
     const std::shared_ptr<Canceller>& canceller);
 
+// Opens one archive any number of times.
+class ArchiveSessionOpener {
+public:
+    // Throws without a place or the name of a stream.
+    ArchiveSessionOpener(std::shared_ptr<ExecutionContextProvider> contexts,
+                         std::shared_ptr<RawArchiveAccessEnvironment> environment,
+                         ArchiveLocation location, ArchiveOpenParameters parameters,
+                         std::shared_ptr<Canceller> canceller);
+
+    std::shared_ptr<ArchiveSession> Open(uint32_t mode) const;
+
+    const ArchiveLocation& GetLocation() const { return location_; }
+    const ArchiveOpenParameters& GetOptions() const { return parameters_; }
+
+private:
+    const std::shared_ptr<ExecutionContextProvider> contexts_;
+    const std::shared_ptr<RawArchiveAccessEnvironment> environment_;
+    const ArchiveLocation location_;
+    const ArchiveOpenParameters parameters_;
+    const std::shared_ptr<Canceller> canceller_;
+};
+
 }  // namespace VizOdiziv

@@ -2,8 +2,8 @@
 
 #include <utility>
 
+#include "archive/sessions/backup_applications.h"
 #include "archive/sessions/messages.h"
-#include "archive/sessions/slice_info.h"
 #include "backup/volume_names.h"
 #include "core/common/dynamic_caster.h"
 #include "core/common/explain.h"
@@ -12,8 +12,8 @@
 #include "core/text/number_text.h"
 #include "core/text/to_guid.h"
 #include "core/uri/archive_uri.h"
-#include "io/paths/file_name_parsing.h"
-#include "io/paths/uri_parsing.h"
+#include "io/paths/file_path.h"
+#include "io/paths/location_uri.h"
 
 namespace VizOdiziv {
 namespace {

@@ -2,6 +2,7 @@
 
 #include "archive/items/query/read_session.h"
 #include "archive/sessions/write_batch.h"
+#include "core/common/error.h"
 
 namespace VizOdiziv {
 
@@ -47,6 +48,20 @@ public:
 
     // What the only storage of an archive has for those who know it; mostly null.
     virtual std::shared_ptr<void> GetStorageExtension() = 0;
+};
+
+// A bridge that sends batches elsewhere. It prepares each, in their order, while earlier ones are
+// still on their way.
+class PrefetchingWriteOperationsBatchSender {
+public:
+    virtual uint64_t PrefetchBatch(
+        const std::shared_ptr<WriteOperationsBatch>& batch) = 0;  // may wait
+    virtual void SendBatch(uint64_t prefetched) = 0;
+
+    // Ends every wait, and refuses the batches that still come. On any thread; waits for nothing.
+    virtual void Terminate(const Common::Error& error) = 0;
+
+    virtual ~PrefetchingWriteOperationsBatchSender() = default;
 };
 
 }  // namespace VizOdiziv

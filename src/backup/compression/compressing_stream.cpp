@@ -10,7 +10,7 @@
 #include <new>
 #include <vector>
 
-#include "backup/compression/block_compressor.h"
+#include "backup/compression/compressibility.h"
 #include "backup/compression/fast_zip.h"
 #include "backup/error_codes.h"
 #include "core/common/safe_assert.h"

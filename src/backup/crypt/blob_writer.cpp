@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "backup/crypt/crypt_engine_aes.h"
-#include "backup/crypt/crypt_wrapping.h"
+#include "backup/crypt/crypt_with_password.h"
 #include "backup/error_codes.h"
-#include "backup/file_requests.h"
+#include "backup/ioctl_requests.h"
 #include "core/common/exception.h"
 #include "io/files/file_delegate.h"
 

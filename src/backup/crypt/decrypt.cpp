@@ -7,7 +7,7 @@
 #include <new>
 
 #include "backup/crypt/crypt_engine_aes.h"
-#include "backup/file_requests.h"
+#include "backup/ioctl_requests.h"
 #include "core/common/safe_assert.h"
 #include "core/file/pread_file.h"
 #include "io/files/file_delegate.h"

@@ -5,7 +5,7 @@
 #include <new>
 
 #include "backup/crypt/crypt_engine_aes.h"
-#include "backup/file_requests.h"
+#include "backup/ioctl_requests.h"
 #include "core/common/random.h"
 #include "io/files/file_delegate.h"
 
@@ -216,17 +216,6 @@ void FileEncryptor::SetBufferSize(uint32_t size) {
 }
 
 }  // namespace
-
-bool IsValidKeyBlob(const KeyBlob& key) {
-    if (key.empty()) return false;
-    return key[0] == kAesKey ? IsValidAesKeyLength(key.size() - 1)
-                             : key[0] == kPasswordKey || key[0] == kWidePasswordKey;
-}
-
-std::span<const uint8_t> GetAesKey(const KeyBlob& key) {
-    if (!IsValidKeyBlob(key) || key[0] != kAesKey) throw Error(kInvalidStreamData);
-    return std::span(key).subspan(1);
-}
 
 Error WrapForEncryption(std::shared_ptr<o_file>& file, const KeyBlob& key) {
     if (!file) return Error(Messages::CannotOpenFile);

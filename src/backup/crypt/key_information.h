@@ -1,9 +1,8 @@
 #pragma once
 
-#include <array>
 #include <span>
 
-#include "backup/crypt/secret.h"
+#include "backup/crypt/key_derivation.h"
 
 namespace Crypto {
 
@@ -36,12 +35,6 @@ struct KeyEntry {
 // The record of an AES key.
 KeyInformation WriteKeyEntries(const std::vector<KeyEntry>& entries);
 bool ReadKeyEntries(const KeyInformation& record, std::vector<KeyEntry>& entries);
-
-// How a password becomes a key. What an entry holds of it:
-//
-//     PBKDF2    logarithm of the iterations | 0 | 0 | 0
-//     scrypt    logarithm of N | r | p | 0
-using DerivationParameters = std::array<uint8_t, 4>;
 
 // An entry that gives the key for a password, which is in UTF-8. Without parameters it takes the
 // derivation of older archives. Throws NotSupported for parameters out of bounds.

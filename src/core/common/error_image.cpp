@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "core/common/error_record.h"
+#include "core/common/messages.h"
 
 namespace Common {
 namespace {
@@ -172,6 +173,12 @@ Error FromBinary(std::string_view image) {
     for (; !records.empty(); records.pop_back())
         error = std::move(records.back().AddReason(std::move(error)));
     return error;
+}
+
+Error DeserializeError(const void* image, size_t size) {
+    const std::string_view bytes(static_cast<const char*>(image), size);
+    const Error error = FromBinary(bytes);
+    return error || bytes == ToBinary({}) ? error : Error(Messages::CannotDeserializeError);
 }
 
 }  // namespace Common

@@ -23,4 +23,8 @@ std::string ToBinary(const Error& error);
 // all that the image tells, the "$module" of their writer included.
 Error FromBinary(std::string_view image);
 
+// The same for an image that must be whole: one that can't be read gives CannotDeserializeError, so
+// that it is not taken for success.
+Error DeserializeError(const void* image, size_t size);
+
 }  // namespace Common

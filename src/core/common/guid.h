@@ -42,7 +42,8 @@ static_assert(sizeof(Guid) == 16);
 inline std::string ToString(const Guid& guid) { return guid.ToString(); }
 inline bool IsGuidNotNull(const Guid& guid) { return guid != Guid(); }
 
-// The GUID that a text names; all zero when it names none.
+// The GUID that a text names; all zero when it names none. ToGuid (core/text/to_guid.h) throws
+// then.
 template <class Text>
 Guid ParseGuidOrNull(const Text& text) {
     Guid guid;

@@ -1,5 +1,7 @@
 #include "core/file/file.h"
 
+#include <memory>
+
 namespace Common {
 
 void file_object::IOCTL(IoctlRequest&) { SetNotSupported(); }
@@ -32,6 +34,23 @@ void Write(o_file& file, const void* buffer, size_t size) {
     size_t count = 0;
     file.Write(buffer, size, count);
     if (file.IsOk() && count != size) file.SetError(Error(Messages::DiskFull));
+}
+
+Error SimpleCopyFile(i_file* source, o_file* destination, size_t block_size, uint64_t* copied) {
+    if (copied) *copied = 0;
+    if (!source) return Error(Messages::CannotReadFile);
+    if (!destination) return Error(Messages::CannotWriteFile);
+
+    const auto block = std::make_unique_for_overwrite<char[]>(block_size);
+    while (true) {
+        size_t count;
+        source->Read(block.get(), block_size, count);
+        if (source->HasError()) return source->TakeError();
+        if (count == 0) return {};
+        Write(*destination, block.get(), count);
+        if (destination->HasError()) return destination->TakeError();
+        if (copied) *copied += count;
+    }
 }
 
 }  // namespace Common

@@ -102,4 +102,9 @@ void Read(i_file& file, void* buffer, size_t size);
 // Writes exactly `size` bytes; fewer store "disk is full" in the file.
 void Write(o_file& file, const void* buffer, size_t size);
 
+// Copies from the position of the source to its end, without a flush. A null file is an error. A
+// block that fails does not count as copied.
+Error SimpleCopyFile(i_file* source, o_file* destination, size_t block_size,
+                     uint64_t* copied = nullptr);
+
 }  // namespace Common

@@ -9,7 +9,8 @@
 //     const uint64_t size = file->GetSize();
 //     EnsureFileObjectValid(*file);
 //
-// OpenCurrentDirectory, from which paths are opened, needs none: it can't fail.
+// OpenCurrentDirectory, from which paths are opened, needs none: it can't fail. Reads, writes and
+// seeks that throw by themselves are in checked_operations.h.
 namespace Common {
 
 // Throws InvalidFile if the object keeps an error.

@@ -4,9 +4,9 @@
 
 #include "core/common/exception.h"
 #include "core/common/module_path.h"
-#include "core/file/file_name.h"
+#include "core/file/directory_tree.h"
+#include "core/file/file_name_encoding.h"
 #include "core/file/posix_dir.h"
-#include "core/file/utils.h"
 
 namespace Common {
 namespace {

@@ -14,13 +14,13 @@
 #include <filesystem>
 
 #include "agent/file_access.h"
-#include "core/file/backup.h"
+#include "core/file/file_backup.h"
 #include "core/file/file_error.h"
-#include "core/file/file_name.h"
-#include "core/file/file_system_name.h"
+#include "core/file/file_name_encoding.h"
+#include "core/file/file_restore.h"
+#include "core/file/file_system_type.h"
 #include "core/file/posix_file.h"
 #include "core/file/posix_iterator.h"
-#include "core/file/restore.h"
 
 namespace Common {
 namespace {

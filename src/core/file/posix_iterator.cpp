@@ -9,7 +9,7 @@
 #include <string_view>
 
 #include "core/file/file_error.h"
-#include "core/file/file_name.h"
+#include "core/file/file_name_encoding.h"
 
 namespace Common {
 namespace {

@@ -7,7 +7,8 @@
 
 namespace Common {
 
-// Starts one program and waits for its end.
+// Starts one program and waits for its end. For a command's output, and for a time limit, see
+// command.h.
 //
 //     int output;
 //     Process process;

@@ -1,9 +1,9 @@
 #include "core/registry/dir_item.h"
 
 #include "core/common/exception.h"
-#include "core/file/file_name.h"
+#include "core/file/directory_tree.h"
+#include "core/file/file_name_encoding.h"
 #include "core/file/posix_dir.h"
-#include "core/file/utils.h"
 #include "core/registry/key_file.h"
 
 namespace Common::Registry {

@@ -7,10 +7,10 @@
 
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
+#include "core/file/directory_tree.h"
 #include "core/file/file_error.h"
-#include "core/file/file_name.h"
+#include "core/file/file_name_encoding.h"
 #include "core/file/posix_file.h"
-#include "core/file/utils.h"
 #include "core/registry/merge.h"
 #include "core/text/case_mapping.h"
 #include "core/xml/xml_reader.h"

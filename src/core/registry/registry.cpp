@@ -4,9 +4,9 @@
 
 #include <cstdlib>
 
-#include "core/file/file_name.h"
+#include "core/file/file_name_encoding.h"
 #include "core/file/messages.h"
-#include "core/process/user_info.h"
+#include "core/process/system_account.h"
 #include "core/registry/node.h"
 
 namespace Common {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core/registry/mount_tree.h"
 #include "core/registry/reg_key.h"
+#include "core/registry/standard_tree.h"
 
 // The settings of the agent and its add-ons. Each call reads the key files anew.
 namespace Common {

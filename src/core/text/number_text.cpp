@@ -4,6 +4,8 @@
 #include <charconv>
 #include <cinttypes>
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <string_view>
 
 #include "core/text/format.h"
@@ -49,6 +51,24 @@ bool ParseNumberText(uint64_t& value, const String& text, uint8_t base) {
     if (error == std::errc() && stop == end) return true;
     value = 0;
     return false;
+}
+
+bool TryParseDecimal(const String& text, uint64_t& value) {
+    value = 0;
+    return text.find_first_not_of(u"0123456789") == text.npos && ParseNumberText(value, text, 10);
+}
+
+bool TryParseDecimal(const std::string& text, uint64_t& value) {
+    return TryParseDecimal(String(text.begin(), text.end()), value);
+}
+
+uint64_t ParseDecimal(const String& text) {
+    return std::strtoull(WideToAscii(text.c_str()).c_str(), nullptr, 10);
+}
+
+uint64_t ParseDecimal(const char* text, size_t size) {
+    return std::strtoull(std::string(text, strnlen(text, std::min<size_t>(size, 63))).c_str(),
+                         nullptr, 10);
 }
 
 VersionRecord::VersionRecord(uint32_t major, uint32_t minor, uint32_t build, uint32_t revision)

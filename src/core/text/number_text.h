@@ -1,6 +1,7 @@
 #pragma once
 
 #include <concepts>
+#include <cstddef>
 #include <cstdint>
 #include <limits>
 #include <string>
@@ -35,6 +36,19 @@ String HexadecimalText(Number value, uint32_t options = 0) {
 // Reads an unsigned number, with spaces around it or not. With base 10 a text like "0x1F" or "1Fh"
 // is hexadecimal. False, with the value 0, for any other text and for more than 64 bits.
 bool ParseNumberText(uint64_t& value, const String& text, uint8_t base);
+
+// Reads a text that is a decimal number and nothing else: no sign, no space, no more than 64 bits.
+// False, with the value 0, for any other text.
+bool TryParseDecimal(const String& text, uint64_t& value);
+bool TryParseDecimal(const std::string& text, uint64_t& value);
+
+// The number at the start of a text, by the rules of strtoull: white space and a sign may precede
+// it, what follows is ignored, no digits give 0, too many the largest number. Each unit counts as
+// its low byte. A caller with a smaller type keeps the low bits.
+uint64_t ParseDecimal(const String& text);
+
+// The same for at most `size` bytes, of which the first 63 count.
+uint64_t ParseDecimal(const char* text, size_t size);
 
 // A version number and its text, such as "15.0.28500.0".
 struct VersionRecord {

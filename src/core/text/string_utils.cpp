@@ -3,7 +3,6 @@
 #include "core/common/error.h"
 #include "core/text/case_mapping.h"
 #include "core/text/messages.h"
-#include "core/text/number_text.h"
 
 namespace Common {
 
@@ -30,15 +29,6 @@ String Trim(const String& text) {
     const size_t begin = text.find_first_not_of(kWhiteSpace);
     if (begin == text.npos) return {};
     return text.substr(begin, text.find_last_not_of(kWhiteSpace) + 1 - begin);
-}
-
-bool TryParseDecimal(const String& text, uint64_t& value) {
-    value = 0;
-    return text.find_first_not_of(u"0123456789") == text.npos && ParseNumberText(value, text, 10);
-}
-
-bool TryParseDecimal(const std::string& text, uint64_t& value) {
-    return TryParseDecimal(String(text.begin(), text.end()), value);
 }
 
 }  // namespace Common

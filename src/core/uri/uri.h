@@ -5,7 +5,8 @@
 
 namespace Common {
 
-// A URI in its parts, all unescaped, so that a query is to be taken apart by ParseUriQuery.
+// A URI in its parts, all unescaped, so that a query is to be taken apart by ParseUriQuery
+// (uri_escaping.h).
 //
 //     Common::Uri uri(u"smb://user@server:445/share/folder?key=value");
 //     uri.SetPath(uri.GetPath() + u"/archive");

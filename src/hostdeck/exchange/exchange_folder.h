@@ -41,7 +41,8 @@ void MarkRequest(const std::string& root, const std::string& name, const Request
                  RequestMark mark);
 
 // Puts the answer beside the request, whole or not at all, and deletes the request in any case;
-// throws when it can't. One of the same name that has come meanwhile stays.
+// throws when it can't. One of the same name that has come meanwhile stays. The answer is the
+// panel's to delete: nobody else does.
 void WriteAnswer(const std::string& root, const std::string& name, const RequestFile& request,
                  const std::string& answer);
 

@@ -6,11 +6,10 @@
 
 #include <algorithm>
 #include <set>
-#include <sstream>
 
 #include "core/common/error_record.h"
 #include "core/common/tracing.h"
-#include "core/process/command.h"
+#include "hostdeck/containers.h"
 #include "hostdeck/exchange/exchange_folder.h"
 #include "hostdeck/exchange/messages.h"
 #include "hostdeck/settings.h"
@@ -19,19 +18,6 @@ namespace VizOdiziv::Hostdeck {
 
 using Common::Error;
 using Common::TraceTextAtLevel2;
-
-namespace {
-
-// The roots that "vzlist -o root" prints below a header.
-std::set<std::string> ParseContainerRoots(const std::string& output) {
-    std::set<std::string> roots;
-    std::istringstream lines(output);
-    for (std::string line; std::getline(lines, line) && !lines.eof();)
-        if (line.starts_with('/')) roots.insert(line);
-    return roots;
-}
-
-}  // namespace
 
 FileObserver::FileObserver(bool has_containers, RequestList& requests)
     : has_containers_(has_containers),
@@ -46,13 +32,9 @@ FileObserver::FileObserver(bool has_containers, RequestList& requests)
 void FileObserver::Update() {
     std::set<std::string> roots{"/"};
     if (has_containers_) {
-        std::string output;
-        const int code = Common::RunLimitedCommand(output, "vzlist -o root  2>&1", kLongestListing);
-        if (code != 0)
-            return TraceTextAtLevel2(
-                u"FileObserverOnPcs::Update: error in vzlist -o root. retcode={0} output={1}", code,
-                output);
-        roots = ParseContainerRoots(output);
+        auto listed = ListContainerRoots();
+        if (!listed) return;
+        roots = std::move(*listed);
     }
     {
         const std::lock_guard lock(mutex_);

@@ -4,8 +4,8 @@
 #include <mutex>
 
 #include "hostdeck/exchange/exchange_folder.h"
-#include "hostdeck/exchange/handler.h"
 #include "hostdeck/exchange/messages.h"
+#include "hostdeck/exchange/methods.h"
 #include "hostdeck/json.h"
 
 namespace VizOdiziv::Hostdeck {

@@ -14,7 +14,7 @@
 //     {"error":{"code":-32601,"message":"..."},"id":7,"jsonrpc":"2.0"}
 namespace VizOdiziv::Hostdeck {
 
-struct Method;  // handler.h
+struct Method;  // methods.h
 
 class JsonRpcRequest {
 public:

@@ -9,10 +9,11 @@
 #include "core/common/exception.h"
 #include "core/common/trace_limit.h"
 #include "core/common/tracing.h"
+#include "hostdeck/containers.h"
 #include "hostdeck/exchange/exchange_folder.h"
+#include "hostdeck/exchange/execute_request.h"
 #include "hostdeck/exchange/file_observer.h"
 #include "hostdeck/exchange/messages.h"
-#include "hostdeck/exchange/request_task.h"
 #include "hostdeck/settings.h"
 #include "tasks/thread_with_environment.h"
 

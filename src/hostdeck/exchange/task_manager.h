@@ -2,11 +2,12 @@
 
 #include <memory>
 
-#include "hostdeck/exchange/handler.h"
+#include "hostdeck/exchange/methods.h"
 
 namespace VizOdiziv::Hostdeck {
 
-// Takes in the requests of panels: a thread watches their folders, workers carry them out.
+// Takes in the requests of panels: a thread watches their folders, workers carry them out. How many
+// at once, and who waits for whom, request_list.h decides.
 class TaskManager {
 public:
     explicit TaskManager(HostdeckHandler& handler);

@@ -1,16 +1,45 @@
 #include "core/common/tracing.h"
 #include "hostdeck/addon.h"
+#include "hostdeck/detection_script_addon.h"
 #include "hostdeck/messages.h"
 #include "hostdeck/requests/messages.h"
 #include "hostdeck/server/messages.h"
 
-// Switching backups on and off. The management server holds the plans; which one is a resource's is
-// found anew each time.
+// Making backups: who may, starting one, switching them on and off. The management server holds the
+// plans; which one is a resource's is found anew each time.
 namespace VizOdiziv::Hostdeck {
 
+using Common::Error;
 using Common::Format;
 using Common::TraceTextAtLevel1;
 using Common::TraceTextAtLevel2;
+
+void HostdeckAddon::GetPermissions(const JsonRpcRequest& request, const HostdeckResource&,
+                                   JsonRpcResponse& response) {
+    TraceTextAtLevel1(u"Hostdeck: GetPermissions: requestId={0}", request.GetId());
+    response.SetPermissions(settings_.IsRunBackupForAllEnabled(),
+                            settings_.IsBackupForAllEnabled());
+}
+
+void HostdeckAddon::RunBackup(const JsonRpcRequest&, const HostdeckResource& resource,
+                              JsonRpcResponse& response) {
+    if (!settings_.IsRunBackupForAllEnabled())
+        return response.SetError({kRefused, Format(Messages::PermissionsDenied)});
+    std::string plan_id;
+    if (const auto found = GetResourcePlanId(resource, plan_id); found.HasError()) {
+        Common::TraceErrorAtLevel4(Error(Messages::StateUnknown, found.Message));
+        return response.SetError(found);
+    }
+    if (!catalogue_.IsResourceInPlan(resource, plan_id)) {
+        const Error error(Messages::PlanWithoutResource, plan_id, resource.InstanceId);
+        Common::TraceErrorAtLevel4(error);
+        return response.SetError({kNoPlan, error});
+    }
+    const auto result = transport_.RunBackup(resource, plan_id);
+    if (result.HasError())
+        Common::TraceErrorAtLevel4(Error(Messages::BackupNotStarted, result.Code, result.Message));
+    response.SetError(result);
+}
 
 void HostdeckAddon::ConfigureBackup(const JsonRpcRequest& request, const HostdeckResource& resource,
                                     JsonRpcResponse& response) {

@@ -2,7 +2,7 @@
 #include "hostdeck/addon.h"
 #include "hostdeck/requests/messages.h"
 
-// What panels show of backups, and starting one.
+// What panels show of backups.
 namespace VizOdiziv::Hostdeck {
 
 using Common::Error;
@@ -18,33 +18,6 @@ void TraceFailure(int32_t level, const Common::String& message) {
 }
 
 }  // namespace
-
-void HostdeckAddon::GetPermissions(const JsonRpcRequest& request, const HostdeckResource&,
-                                   JsonRpcResponse& response) {
-    TraceTextAtLevel1(u"Hostdeck: GetPermissions: requestId={0}", request.GetId());
-    response.SetPermissions(settings_.IsRunBackupForAllEnabled(),
-                            settings_.IsBackupForAllEnabled());
-}
-
-void HostdeckAddon::RunBackup(const JsonRpcRequest&, const HostdeckResource& resource,
-                              JsonRpcResponse& response) {
-    if (!settings_.IsRunBackupForAllEnabled())
-        return response.SetError({kRefused, Format(Messages::PermissionsDenied)});
-    std::string plan_id;
-    if (const auto found = GetResourcePlanId(resource, plan_id); found.HasError()) {
-        TraceFailure(4, found.Message);
-        return response.SetError(found);
-    }
-    if (!catalogue_.IsResourceInPlan(resource, plan_id)) {
-        const Error error(Messages::PlanWithoutResource, plan_id, resource.InstanceId);
-        Common::TraceErrorAtLevel4(error);
-        return response.SetError({kNoPlan, error});
-    }
-    const auto result = transport_.RunBackup(resource, plan_id);
-    if (result.HasError())
-        Common::TraceErrorAtLevel4(Error(Messages::BackupNotStarted, result.Code, result.Message));
-    response.SetError(result);
-}
 
 void HostdeckAddon::GetBackupInfo(const JsonRpcRequest&, const HostdeckResource& resource,
                                   JsonRpcResponse& response) {

@@ -6,12 +6,12 @@
 #include "hostdeck/json.h"
 #include "hostdeck/locations.h"
 #include "hostdeck/requests/messages.h"
-#include "hostdeck/server/transport.h"
+#include "hostdeck/server/management_server.h"
 #include "por/copy_unit.h"
 #include "por/for_each.h"
-#include "por/utils.h"
+#include "por/traits_and_properties.h"
 #include "por/value_type.h"
-#include "service/report.h"
+#include "service/catalogue_report.h"
 #include "service/service_holder.h"
 
 namespace VizOdiziv::Hostdeck {
@@ -74,6 +74,19 @@ void TraceValue(const Value& value) {
         TraceTextAtLevel1(name + u" = {0}", value.Get());
     else
         TraceTextAtLevel1(name);
+}
+
+// Whether the test holds for the texts of a pair.
+template <class Test>
+bool AnyPair(const Por::ConstUnit& pairs, Test test) {
+    if (!pairs.Exists()) return false;
+    return Por::AnyOf(pairs.GetArray(), [&](const Por::View::Unit& pair) {
+        const auto text = [&](const char* name) {
+            const Por::View::Property* property = Por::Util::FindProperty(pair, name);
+            return property ? Por::Util::GetValueOr<String>(property->Unit(), {}) : String();
+        };
+        return test(text("first"), text("second"));
+    });
 }
 
 }  // namespace
@@ -267,6 +280,33 @@ std::vector<std::string> GetResourceIds(const Por::View::Unit& unit) {
                              [](const auto& value) { TraceValue(value); },
                          });
     return ids;
+}
+
+Por::ConstUnit FindItemByCreationTime(const std::vector<Por::ConstUnit>& rows, int64_t time) {
+    const auto found = std::ranges::find_if(rows, [&](const Por::ConstUnit& row) {
+        return row["Attributes"]["CreationTime"].GetValue<int64_t>(0) == time;
+    });
+    return found == rows.end() ? Por::ConstUnit() : *found;
+}
+
+String GetMetaValue(const Por::ConstUnit& pairs, const String& key) {
+    String value;
+    AnyPair(pairs, [&](const String& first, const String& second) {
+        if (first != key) return false;
+        value = second;
+        return true;
+    });
+    return value;
+}
+
+bool HasMetaPair(const Por::ConstUnit& pairs, const String& key, const String& value) {
+    return AnyPair(pairs, [&](const String& first, const String& second) {
+        return first == key && second == value;
+    });
+}
+
+bool IsInArchive(const Por::ConstUnit& row, const String& uri) {
+    return GetMetaValue(row[".Attributes.MetaInformation"], u"slice-stream-name") == uri;
 }
 
 }  // namespace VizOdiziv::Hostdeck

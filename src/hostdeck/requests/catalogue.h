@@ -59,4 +59,18 @@ private:
 // The texts that lie as "LocalID" anywhere in the unit.
 std::vector<std::string> GetResourceIds(const Por::View::Unit& unit);
 
+// ---- Rows
+
+// The first row whose backup was created at that time; none gives one without a unit.
+Por::ConstUnit FindItemByCreationTime(const std::vector<Por::ConstUnit>& rows, int64_t time);
+
+// Lists like "Attributes"."MetaInformation" hold pairs of texts, "first" and "second". The value of
+// a key is empty when it isn't there.
+Common::String GetMetaValue(const Por::ConstUnit& pairs, const Common::String& key);
+bool HasMetaPair(const Por::ConstUnit& pairs, const Common::String& key,
+                 const Common::String& value);
+
+// Whether the row's backup lies in the archive with that URI, where others may have backups too.
+bool IsInArchive(const Por::ConstUnit& row, const Common::String& uri);
+
 }  // namespace VizOdiziv::Hostdeck

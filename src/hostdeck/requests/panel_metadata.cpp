@@ -1,12 +1,12 @@
-#include "core/common/component_registry.h"
+#include "core/common/find_component.h"
 #include "core/common/tracing.h"
 #include "core/file/messages.h"
 #include "core/file/read_all_text.h"
 #include "hostdeck/addon.h"
 #include "hostdeck/json.h"
-#include "hostdeck/requests/cpanel_restore_session.h"
+#include "hostdeck/requests/cpanel_backup_reader.h"
 #include "hostdeck/requests/messages.h"
-#include "io/files/archived_items.h"
+#include "io/files/files_by_path.h"
 
 // The document that a panel saved with its backup.
 namespace VizOdiziv::Hostdeck {
@@ -105,24 +105,6 @@ void HostdeckAddon::GetPanelMetaData(const JsonRpcRequest& request,
                              : ReadPanelMetaDataFromSession(components_, slice);
     TraceTextAtLevel1(u"Hostdeck: GetPanelMetaData: {0} bytes", metadata ? metadata->size() : 0);
     if (metadata) response.SetMetadata(*metadata);
-}
-
-SliceParams HostdeckAddon::GetSliceParamsFromPit(const HostdeckResource& resource, int64_t point) {
-    const auto slice = FindItemByCreationTime(catalogue_.GetSlicesForResource(resource), point);
-    if (!slice.Exists())
-        throw HostdeckError(kSliceNotFound, Error(Messages::SliceAtTimeNotFound, point));
-    const auto attributes = slice["Attributes"];
-    const String id = attributes["ID"].GetValue<String>({});
-    const String shown = HideSecretsInUris(id);
-    if (!IsKnownLocation(id))
-        throw HostdeckError(kSliceNotFound, Error(Messages::SliceUnsupported, shown));
-    TraceTextAtLevel1(u"Hostdeck: try to read the slice {0} with creationTime {1}", shown, point);
-    SliceParams params;
-    if (IsNetworkPath(id)) params.Credentials = ResolveCredentialsForSlice(resource, id);
-    if (attributes[".Archive.Settings.ProtectedByPassword"].GetValue<bool>(false))
-        params.Password = LoadArchivePassword(resource);
-    SetSliceUri(params, slice);
-    return params;
 }
 
 }  // namespace VizOdiziv::Hostdeck

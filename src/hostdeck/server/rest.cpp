@@ -7,8 +7,8 @@
 #include "core/common/tracing.h"
 #include "core/uri/uri_escaping.h"
 #include "hostdeck/json.h"
+#include "hostdeck/server/console_connection.h"
 #include "hostdeck/server/messages.h"
-#include "hostdeck/server/transport_item.h"
 #include "hostdeck/settings.h"
 
 namespace VizOdiziv::Hostdeck {

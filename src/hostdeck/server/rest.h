@@ -5,7 +5,8 @@
 #include "agent/http.h"
 #include "hostdeck/hostdeck_error.h"
 
-// Calls of the management server's REST API.
+// Calls of the management server's REST API. The agent makes the connections (agent/http.h): proxy,
+// certificates and time-outs are its business.
 namespace VizOdiziv::Hostdeck {
 
 class TransportItem;

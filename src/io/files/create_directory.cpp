@@ -1,6 +1,6 @@
 #include "io/files/create_directory.h"
 
-#include "core/file/utils.h"
+#include "core/file/directory_tree.h"
 #include "io/files/file_open.h"
 
 namespace VizOdiziv {

@@ -6,7 +6,7 @@
 #include "core/common/explain.h"
 #include "io/files/file_open.h"
 #include "io/files/messages.h"
-#include "io/paths/uri_parsing.h"
+#include "io/paths/location_uri.h"
 
 namespace VizOdiziv {
 namespace {

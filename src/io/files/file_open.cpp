@@ -1,7 +1,7 @@
 #include "io/files/file_open.h"
 
 #include "core/common/exception.h"
-#include "io/paths/file_name_parsing.h"
+#include "io/paths/file_path.h"
 
 namespace VizOdiziv {
 namespace {

@@ -1,5 +1,7 @@
 #include "io/files/file_stub.h"
 
+#include <algorithm>
+
 namespace VizOdiziv {
 namespace {
 
@@ -41,12 +43,31 @@ private:
     const bool empty_;
 };
 
+class PredefinedFile final : public i_file {
+public:
+    PredefinedFile(uint8_t fill, uint64_t size) : fill_(fill), left_(size) {}
+
+    void Read(void* buffer, size_t size, size_t& count) override {
+        count = std::min<uint64_t>(size, left_);
+        std::fill_n(static_cast<uint8_t*>(buffer), count, fill_);
+        left_ -= count;
+    }
+
+private:
+    const uint8_t fill_;
+    uint64_t left_;
+};
+
 }  // namespace
 
 std::unique_ptr<o_file> CreateOFileStub() { return std::make_unique<OFileStub>(); }
 
 std::unique_ptr<rio_file> CreateRioFileStub(bool empty) {
     return std::make_unique<RioFileStub>(empty);
+}
+
+std::unique_ptr<i_file> CreatePredefinedFile(uint8_t fill, uint64_t size) {
+    return std::make_unique<PredefinedFile>(fill, size);
 }
 
 }  // namespace VizOdiziv

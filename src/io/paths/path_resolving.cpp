@@ -5,7 +5,7 @@
 #include "core/file/file_checks.h"
 #include "core/file/posix_dir.h"
 #include "io/messages.h"
-#include "io/paths/file_name_parsing.h"
+#include "io/paths/file_path.h"
 #include "io/paths/messages.h"
 
 namespace VizOdiziv {

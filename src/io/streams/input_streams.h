@@ -1,6 +1,6 @@
 #pragma once
 
-#include "io/files/file_adapter.h"
+#include "io/files/throwing_file.h"
 #include "io/streams/stream.h"
 
 // Streams that read from a file or from memory. A file's failure is thrown, as FileOperationFailed

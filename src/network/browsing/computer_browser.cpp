@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "network/browsing/browser_worker.h"
+#include "network/browsing/computer_discovery.h"
 #include "network/browsing/resolve_host.h"
 
 namespace Network {
@@ -87,35 +87,35 @@ protected:
 // All computers that have an address.
 class ComputerIterator final : public ComputerSelfIterator {
 public:
-    explicit ComputerIterator(std::shared_ptr<BrowserWorker> worker)
-        : ComputerSelfIterator(FindNext(*worker, nullptr)), worker_(std::move(worker)) {}
+    explicit ComputerIterator(std::shared_ptr<ComputerDiscovery> discovery)
+        : ComputerSelfIterator(FindNext(*discovery, nullptr)), discovery_(std::move(discovery)) {}
 
     void Next() override {
         if (HasError()) return;
-        StandOn(computer_ ? FindNext(*worker_, computer_->GetEntry().get()) : nullptr);
+        StandOn(computer_ ? FindNext(*discovery_, computer_->GetEntry().get()) : nullptr);
     }
 
 private:
-    static std::unique_ptr<ComputerIdentifier> FindNext(const BrowserWorker& worker,
+    static std::unique_ptr<ComputerIdentifier> FindNext(const ComputerDiscovery& discovery,
                                                         const ComputerEntry* previous) {
-        auto next = worker.FindAvailable(previous);
+        auto next = discovery.FindAvailable(previous);
         return next ? std::make_unique<ComputerIdentifier>(std::move(next)) : nullptr;
     }
 
-    const std::shared_ptr<BrowserWorker> worker_;
+    const std::shared_ptr<ComputerDiscovery> discovery_;
 };
 
 // The directory of one computer.
 class ComputerSubdir final : public ComputerBrowser {
 public:
-    ComputerSubdir(std::shared_ptr<BrowserWorker> worker, const ComputerIdentifier& computer)
-        : ComputerBrowser(std::move(worker)), computer_(computer) {}
+    ComputerSubdir(std::shared_ptr<ComputerDiscovery> discovery, const ComputerIdentifier& computer)
+        : ComputerBrowser(std::move(discovery)), computer_(computer) {}
 
     std::unique_ptr<i_dir> OpenDir(const String& name) override {
         if (name == u"..") return ComputerBrowser::OpenDir(u".");
         if (name != u".") return ComputerBrowser::OpenDir(name);
         SetError({});
-        return std::make_unique<ComputerSubdir>(worker_, computer_);
+        return std::make_unique<ComputerSubdir>(discovery_, computer_);
     }
     using ComputerBrowser::OpenDir;
     std::unique_ptr<i_dir> OpenDirOfFile(String&) override { return OpenDir(u"."); }
@@ -152,9 +152,9 @@ private:
 // What a listener gets: asks for his next notice, but can't change who he is.
 class ComputerBrowserForNotification final : public ComputerBrowser {
 public:
-    ComputerBrowserForNotification(std::shared_ptr<BrowserWorker> worker,
+    ComputerBrowserForNotification(std::shared_ptr<ComputerDiscovery> discovery,
                                    std::shared_ptr<ChangeListener> listener)
-        : ComputerBrowser(std::move(worker), std::move(listener)) {}
+        : ComputerBrowser(std::move(discovery), std::move(listener)) {}
 
     void EnableNotification(std::shared_ptr<Common::NotificationSink>) override {}
 };
@@ -162,17 +162,17 @@ public:
 }  // namespace
 
 ComputerBrowser::ComputerBrowser(const ComputerBrowserConfig& config)
-    : ComputerBrowser(std::make_shared<BrowserWorker>(config)) {}
+    : ComputerBrowser(std::make_shared<ComputerDiscovery>(config)) {}
 
-ComputerBrowser::ComputerBrowser(std::shared_ptr<BrowserWorker> worker,
+ComputerBrowser::ComputerBrowser(std::shared_ptr<ComputerDiscovery> discovery,
                                  std::shared_ptr<ChangeListener> listener)
-    : worker_(std::move(worker)),
+    : discovery_(std::move(discovery)),
       listener_(listener ? std::move(listener) : std::make_shared<ChangeListener>()) {}
 
 ComputerBrowser::~ComputerBrowser() = default;
 
 std::unique_ptr<ComputerIdentifier> ComputerBrowser::FindComputer(const SocketAddress& address) {
-    return worker_->QueryComputer(address);
+    return discovery_->QueryComputer(address);
 }
 
 // ---- Opening: there are no files, and only computers are directories ----
@@ -192,7 +192,7 @@ std::unique_ptr<Common::i_file> ComputerBrowser::OpenI(const file_identifier&, u
 std::unique_ptr<i_dir> ComputerBrowser::OpenDir(const String& name) {
     if (name != u".") return Refuse(*this, Messages::NotSupported);
     SetError({});
-    return std::unique_ptr<i_dir>(new ComputerBrowser(worker_));
+    return std::unique_ptr<i_dir>(new ComputerBrowser(discovery_));
 }
 
 std::unique_ptr<i_dir> ComputerBrowser::OpenDir(iterator& entry) {
@@ -204,7 +204,7 @@ std::unique_ptr<i_dir> ComputerBrowser::OpenDir(const file_identifier& entry) {
     const auto* const computer = dynamic_cast<const ComputerIdentifier*>(&entry);
     if (!computer) return Refuse(*this, Messages::CannotOpenFile);
     SetError({});
-    return std::make_unique<ComputerSubdir>(worker_, *computer);
+    return std::make_unique<ComputerSubdir>(discovery_, *computer);
 }
 
 std::unique_ptr<i_dir> ComputerBrowser::OpenDirOfFile(String&) {
@@ -215,7 +215,7 @@ std::unique_ptr<i_dir> ComputerBrowser::OpenDirOfFile(String&) {
 
 std::unique_ptr<i_dir::iterator> ComputerBrowser::GetIterator() {
     SetError({});
-    return std::make_unique<ComputerIterator>(worker_);
+    return std::make_unique<ComputerIterator>(discovery_);
 }
 
 // By address, too. Asks no computer.
@@ -223,7 +223,7 @@ std::unique_ptr<i_dir::iterator> ComputerBrowser::GetIterator(const String& name
     const bool is_ascii = std::ranges::all_of(name, [](char16_t unit) { return unit < 0x80; });
     if (is_ascii) {
         for (const SocketAddress& address : ResolveHost(Common::WideToAscii(name.c_str())))
-            if (const auto computer = worker_->FindComputerByAddress(address))
+            if (const auto computer = discovery_->FindComputerByAddress(address))
                 return GetIterator(*computer);
     }
     return Refuse(*this, Messages::FileNotFound);
@@ -243,7 +243,7 @@ std::unique_ptr<i_dir::iterator> ComputerBrowser::GetSelfIterator() {
 
 i_dir::Relation ComputerBrowser::CompareDir(i_dir& other) {
     const auto* const browser = dynamic_cast<const ComputerBrowser*>(&other);
-    if (!browser || browser->worker_ != worker_) return Relation::Unrelated;
+    if (!browser || browser->discovery_ != discovery_) return Relation::Unrelated;
     return dynamic_cast<const ComputerSubdir*>(&other) ? Relation::Inside : Relation::Same;
 }
 
@@ -257,22 +257,22 @@ int ComputerBrowser::CompareIdentifiers(const file_identifier& a, const file_ide
 void ComputerBrowser::EnableNotification(std::shared_ptr<Common::NotificationSink> sink) {
     ChangeListener::Callback callback;
     if (sink) {
-        // The listener's thread must not keep the worker while nothing happens.
-        callback = [sink, weak_worker = std::weak_ptr(worker_)](const auto& listener) {
-            auto worker = weak_worker.lock();
-            if (!worker) return;
-            ComputerBrowserForNotification view(std::move(worker), listener);
+        // The listener's thread must not keep the discovery while nothing happens.
+        callback = [sink, weak_discovery = std::weak_ptr(discovery_)](const auto& listener) {
+            auto discovery = weak_discovery.lock();
+            if (!discovery) return;
+            ComputerBrowserForNotification view(std::move(discovery), listener);
             sink->OnChange(view);
         };
     }
     SetError({});
     try {
-        worker_->GetNotifier().Enable(listener_, std::move(callback));
+        discovery_->GetNotifier().Enable(listener_, std::move(callback));
     } catch (const Error& error) {
         SetError(error);
     }
 }
 
-void ComputerBrowser::RearmNotification() { worker_->GetNotifier().Rearm(listener_); }
+void ComputerBrowser::RearmNotification() { discovery_->GetNotifier().Rearm(listener_); }
 
 }  // namespace Network

@@ -3,12 +3,12 @@
 #include <memory>
 
 #include "core/file/dir.h"
-#include "network/browsing/browser_config.h"
 #include "network/browsing/computer_identifier.h"
+#include "network/browsing/connection_settings.h"
 
 namespace Network {
 
-class BrowserWorker;
+class ComputerDiscovery;
 struct ChangeListener;
 
 // Credentials for connections to a computer, given to its directory.
@@ -21,7 +21,7 @@ struct LogonIoctlRequest : Common::IoctlRequest {
 };
 
 // The computers around as a directory; each is a directory without entries. All objects of one tree
-// share a worker, which learns of computers.
+// share the discovery, which learns of computers.
 class ComputerBrowser : public Common::i_dir {
 public:
     explicit ComputerBrowser(const ComputerBrowserConfig& config);
@@ -51,10 +51,10 @@ public:
 
 protected:
     // Another object of the same tree; by default a listener of its own.
-    explicit ComputerBrowser(std::shared_ptr<BrowserWorker> worker,
+    explicit ComputerBrowser(std::shared_ptr<ComputerDiscovery> discovery,
                              std::shared_ptr<ChangeListener> listener = {});
 
-    const std::shared_ptr<BrowserWorker> worker_;
+    const std::shared_ptr<ComputerDiscovery> discovery_;
 
 private:
     const std::shared_ptr<ChangeListener> listener_;

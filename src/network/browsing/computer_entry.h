@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "network/browsing/browser_config.h"
+#include "network/browsing/connection_settings.h"
 #include "network/session.h"
 #include "network/sockets/socket_address.h"
 

@@ -5,7 +5,7 @@
 
 #include "core/common/tracing.h"
 #include "network/browsing/messages.h"
-#include "network/sockets/connect.h"
+#include "network/sockets/connected_socket.h"
 #include "network/tls/ssl_client.h"
 
 namespace Network {

@@ -13,6 +13,9 @@ namespace Network {
 // One attempt to reach services of a computer: TCP or the agent's local pipe, then TLS, then the
 // log-on. What the two sides agree on belongs to this attempt alone.
 //
+// In which version a service is used, and which connections share a session, is settled before: in
+// network/browsing/computer_identifier.cpp.
+//
 // Each side's words are frames; numbers are little-endian. docs/agent_protocol.md draws them.
 class ServiceConnector {
 public:

@@ -8,9 +8,9 @@
 #include <ctime>
 
 #include "core/common/tracing.h"
-#include "core/file/dir_iterator.h"
 #include "core/file/posix_dir.h"
 #include "core/file/read_all_text.h"
+#include "core/file/tree_walk.h"
 #include "core/uri/uri.h"
 #include "core/uri/uri_escaping.h"
 #include "io/files/does_file_exist.h"

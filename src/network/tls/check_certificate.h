@@ -18,7 +18,8 @@ struct CertificateCheckInfo {
     enum : uint32_t { Verified = 1, Rejected = 3, WrongHostName = 4 } Status = Verified;
 };
 
-// Decides whether a peer is trusted, on the thread of the handshake.
+// Decides whether a peer is trusted, on the thread of the handshake. For other agents that is
+// PolicyBasedCallback in network/browsing/service_connector.cpp.
 class CheckCertificateCallback {
 public:
     virtual ~CheckCertificateCallback() = default;

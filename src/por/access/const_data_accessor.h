@@ -1,6 +1,6 @@
 #pragma once
 
-#include "por/access/value_getter.h"
+#include "por/access/unit_value.h"
 
 namespace Por {
 

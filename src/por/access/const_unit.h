@@ -5,7 +5,7 @@
 #include <string>
 #include <type_traits>
 
-#include "por/access/typed_value.h"
+#include "por/access/unit_value.h"
 #include "por/module_error.h"
 
 namespace Por {
@@ -25,6 +25,8 @@ class ConstArrayElement;
 //
 //     request["Options"]["Command"].GetValue<Common::String>()
 //     request[".Options.Timeout"].GetValue<uint32_t>(30)
+//
+// ConstDataAccessor (const_data_accessor.h) needs no path, and also finds keys in arrays of pairs.
 //
 // An accessor is a root and a path (por/access/path_utils.h). The tree is searched when a unit is
 // asked for, and then anew each time. Accessors that share a root belong to one thread at a time.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "por/access/const_unit.h"
-#include "por/access/value_constraint.h"
+#include "por/access/pattern_writer.h"
 
 namespace Por {
 

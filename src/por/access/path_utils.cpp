@@ -8,7 +8,7 @@
 #include "por/array_utils.h"
 #include "por/for_each.h"
 #include "por/module_error.h"
-#include "por/utils.h"
+#include "por/traits_and_properties.h"
 
 namespace Por::Util {
 namespace {

@@ -3,14 +3,14 @@
 #include <string_view>
 #include <unordered_map>
 
-#include "core/text/pattern.h"
+#include "core/text/wildcards.h"
 #include "por/access/const_data_accessor.h"
 #include "por/array_utils.h"
 #include "por/compare_units.h"
 #include "por/equal_units.h"
 #include "por/for_each.h"
 #include "por/module_error.h"
-#include "por/utils.h"
+#include "por/traits_and_properties.h"
 
 namespace Por {
 namespace {

@@ -5,7 +5,7 @@
 #include "core/common/error_image.h"
 #include "por/memory/array_value_holder.h"
 #include "por/memory/composite_value_holder.h"
-#include "por/memory/object.h"
+#include "por/memory/unit_holder.h"
 
 namespace Por::Construction {
 namespace {

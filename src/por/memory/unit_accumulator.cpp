@@ -2,7 +2,7 @@
 
 #include "por/array_utils.h"
 #include "por/assign.h"
-#include "por/utils.h"
+#include "por/traits_and_properties.h"
 
 namespace Por::Util {
 namespace {

@@ -4,7 +4,7 @@
 #include <unordered_set>
 
 #include "por/memory/in_memory_unit_factory.h"
-#include "por/memory/object.h"
+#include "por/memory/unit_holder.h"
 #include "por/memory/vocabulary.h"
 #include "por/module_error.h"
 

@@ -5,12 +5,12 @@
 #include <fstream>
 #include <thread>
 
-#include "archive/format/input_archive_impl.h"
+#include "archive/format/maintenance.h"
 #include "archive/format/messages.h"
-#include "archive/format/operation.h"
+#include "archive/format/read_only_archive.h"
 #include "core/common/exception.h"
+#include "support/disk_faults.h"
 #include "support/folder_archive.h"
-#include "support/kill_test.h"
 #include "support/temporary_folder.h"
 #include "support/thrown_error.h"
 

@@ -4,11 +4,11 @@
 #include <set>
 
 #include "archive/format/append_archive.h"
-#include "archive/format/input_archive_impl.h"
+#include "archive/format/maintenance.h"
 #include "archive/format/messages.h"
-#include "archive/format/operation.h"
-#include "core/file/memfile.h"
-#include "core/file/utils.h"
+#include "archive/format/read_only_archive.h"
+#include "core/file/directory_tree.h"
+#include "core/file/memory_file.h"
 #include "support/file_driver.h"
 
 namespace ArchiveApi {

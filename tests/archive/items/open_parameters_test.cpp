@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "agent/access_management.h"
-#include "dto/restore.h"
+#include "dto/restore_request.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv {

@@ -1,8 +1,7 @@
-#include "support/backup_streams.h"
-
 #include <gmock/gmock.h>
 
 #include "core/file/checked_operations.h"
+#include "support/memory_streams.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv {

@@ -4,13 +4,13 @@
 #include <future>
 
 #include "archive/places/locations/location_stream_accessor.h"
-#include "archive/places/mapping_place.h"
-#include "archive/places/single_stream_place.h"
+#include "archive/places/multi_file_place.h"
+#include "archive/places/single_file_place.h"
 #include "core/process/command.h"
 #include "platform/agent/folder_location.h"
+#include "support/disk_faults.h"
 #include "support/document.h"
 #include "support/folder_locks.h"
-#include "support/kill_test.h"
 #include "support/place_backup.h"
 #include "support/temporary_folder.h"
 #include "support/thrown_error.h"

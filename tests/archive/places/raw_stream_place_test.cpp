@@ -9,7 +9,7 @@
 
 #include "archive/places/guarded_place.h"
 #include "core/text/string_utils.h"
-#include "support/backup_streams.h"
+#include "support/memory_streams.h"
 #include "support/place_backup.h"
 #include "support/temporary_folder.h"
 #include "support/thrown_error.h"

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "support/backup_streams.h"
 #include "support/blocked_call.h"
+#include "support/memory_streams.h"
 
 namespace VizOdiziv {
 namespace {

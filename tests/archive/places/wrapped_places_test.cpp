@@ -6,12 +6,12 @@
 #include "archive/places/cached_place.h"
 #include "archive/places/crypting_place.h"
 #include "archive/places/guarded_place.h"
-#include "archive/places/mapping_place.h"
+#include "archive/places/multi_file_place.h"
 #include "archive/places/stream_names.h"
 #include "archive/places/thread_safe_streams.h"
 #include "core/file/checked_operations.h"
-#include "support/backup_streams.h"
 #include "support/blocked_call.h"
+#include "support/memory_streams.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv {

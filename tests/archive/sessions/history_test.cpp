@@ -7,7 +7,7 @@
 
 #include "archive/places/archive_place.h"
 #include "core/common/error_text.h"
-#include "core/text/utf8.h"
+#include "core/text/strict_utf8.h"
 #include "support/folder_session.h"
 #include "support/temporary_folder.h"
 #include "support/thrown_error.h"

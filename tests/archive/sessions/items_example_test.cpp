@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "archive/items/query/local_read_session.h"
-#include "archive/items/readers/grouped_item_reader.h"
+#include "archive/items/readers/joined_storages.h"
 #include "archive/sessions/client/simple_items_reader.h"
 #include "io/enumerators.h"
 #include "io/streams/input_streams.h"

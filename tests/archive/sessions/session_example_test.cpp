@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "archive/sessions/component_access.h"
-#include "archive/sessions/session_opener.h"
-#include "archive/storages/standard_storage_factory.h"
-#include "core/text/utf8.h"
+#include "archive/sessions/location_archives.h"
+#include "archive/sessions/open_session.h"
+#include "archive/storages/choose_storage.h"
+#include "core/text/strict_utf8.h"
 #include "support/agent_data.h"
 #include "support/document.h"
 #include "support/temporary_folder.h"

@@ -8,7 +8,7 @@
 #include "backup/compression/compressing_stream.h"
 #include "backup/compression/decompressing_file.h"
 #include "backup/error_codes.h"
-#include "core/file/buf_ifile.h"
+#include "core/file/memory_file.h"
 #include "core/process/command.h"
 #include "io/streams/files_over_streams.h"
 #include "support/file_driver.h"

@@ -3,8 +3,8 @@
 #include "backup/crypt/blob_reader.h"
 #include "backup/crypt/blob_writer.h"
 #include "backup/error_codes.h"
-#include "backup/file_requests.h"
-#include "core/file/memfile.h"
+#include "backup/ioctl_requests.h"
+#include "core/file/memory_file.h"
 #include "core/file/posix_folder.h"
 #include "support/thrown_error.h"
 

@@ -8,11 +8,11 @@
 #include <set>
 #include <span>
 
-#include "backup/crypt/crypt_wrapping.h"
+#include "backup/crypt/crypt_with_password.h"
 #include "backup/crypt/genkey.h"
 #include "backup/error_codes.h"
-#include "backup/file_requests.h"
-#include "core/file/memfile.h"
+#include "backup/ioctl_requests.h"
+#include "core/file/memory_file.h"
 #include "core/file/pread_file.h"
 #include "io/files/combined_rio_file.h"
 #include "io/files/file_delegate.h"

@@ -4,8 +4,8 @@
 #include <random>
 
 #include "backup/crypt/decrypt.h"
-#include "backup/file_requests.h"
-#include "core/file/memfile.h"
+#include "backup/ioctl_requests.h"
+#include "core/file/memory_file.h"
 #include "core/file/posix_folder.h"
 #include "core/file/pread_file.h"
 #include "core/file/sparse.h"

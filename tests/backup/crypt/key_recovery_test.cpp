@@ -5,7 +5,7 @@
 #include <random>
 
 #include "backup/crypt/genkey.h"
-#include "backup/crypt/recover.h"
+#include "backup/crypt/recover_key.h"
 #include "backup/messages.h"
 #include "core/file/posix_folder.h"
 

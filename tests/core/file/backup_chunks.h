@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
+#include "core/file/file_restore.h"
 #include "core/file/posix_folder.h"
-#include "core/file/restore.h"
 
 namespace Common {
 

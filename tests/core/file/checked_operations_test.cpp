@@ -4,7 +4,7 @@
 
 #include <functional>
 
-#include "core/file/memfile.h"
+#include "core/file/memory_file.h"
 #include "support/thrown_error.h"
 
 namespace Common {

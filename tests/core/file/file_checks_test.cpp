@@ -1,6 +1,6 @@
 #include "core/file/file_checks.h"
 
-#include "core/file/buf_ifile.h"
+#include "core/file/memory_file.h"
 #include "core/file/posix_folder.h"
 #include "support/thrown_error.h"
 

@@ -44,6 +44,30 @@ TEST(NumberText, IsReadInDecimalAndHexadecimalForms) {
     EXPECT_FALSE(ParseNumberText(value, u"10h", 16));
 }
 
+TEST(NumberText, ReadsPlainDecimalNumbersAlone) {
+    uint64_t value = 1;
+    EXPECT_TRUE(TryParseDecimal(u"18446744073709551615", value));
+    EXPECT_EQ(value, ~uint64_t{0});
+    EXPECT_TRUE(TryParseDecimal("007", value));
+    EXPECT_EQ(value, 7u);
+    for (const String text :
+         {u"", u"18446744073709551616", u"+5", u"-5", u" 5", u"5 ", u"0x1F", u"1Fh", u"\u0135"}) {
+        EXPECT_FALSE(TryParseDecimal(text, value)) << Utf8FromUtf16(text);
+        EXPECT_FALSE(TryParseDecimal(Utf8FromUtf16(text), value)) << Utf8FromUtf16(text);
+    }
+    EXPECT_FALSE(TryParseDecimal(std::string("5\0", 2), value));
+}
+
+TEST(NumberText, IsReadFromTheStartOfAnyText) {
+    EXPECT_EQ(ParseDecimal(u"42abc"), 42u);
+    EXPECT_EQ(ParseDecimal(u" -1"), 0xFFFFFFFFFFFFFFFF);
+    EXPECT_EQ(ParseDecimal(u"99999999999999999999"), 0xFFFFFFFFFFFFFFFF);
+    EXPECT_EQ(ParseDecimal(u"x1"), 0u);
+    EXPECT_EQ(ParseDecimal("12345", 3), 123u);
+    EXPECT_EQ(ParseDecimal("12", 100), 12u);
+    EXPECT_EQ(ParseDecimal((std::string(62, '0') + "123").c_str(), 100), 1u) << "63 characters";
+}
+
 TEST(NumberText, JoinsTheFourPartsOfAVersion) {
     EXPECT_EQ(VersionRecord(15, 0, 28500, 4294967295).Text, "15.0.28500.4294967295");
 }

@@ -19,19 +19,5 @@ TEST(StringUtils, TrimsBothEnds) {
     EXPECT_EQ(Trim(u""), u"");
 }
 
-TEST(StringUtils, ReadsPlainDecimalNumbersAlone) {
-    uint64_t value = 1;
-    EXPECT_TRUE(TryParseDecimal(u"18446744073709551615", value));
-    EXPECT_EQ(value, ~uint64_t{0});
-    EXPECT_TRUE(TryParseDecimal("007", value));
-    EXPECT_EQ(value, 7u);
-    for (const String text :
-         {u"", u"18446744073709551616", u"+5", u"-5", u" 5", u"5 ", u"0x1F", u"1Fh", u"\u0135"}) {
-        EXPECT_FALSE(TryParseDecimal(text, value)) << Utf8FromUtf16(text);
-        EXPECT_FALSE(TryParseDecimal(Utf8FromUtf16(text), value)) << Utf8FromUtf16(text);
-    }
-    EXPECT_FALSE(TryParseDecimal(std::string("5\0", 2), value));
-}
-
 }  // namespace
 }  // namespace Common

@@ -2,7 +2,7 @@
 
 #include <fstream>
 
-#include "core/file/memfile.h"
+#include "core/file/memory_file.h"
 #include "core/file/posix_folder.h"
 #include "core/xml/xml_reader.h"
 #include "core/xml/xml_writer.h"

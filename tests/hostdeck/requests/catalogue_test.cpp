@@ -39,7 +39,7 @@ protected:
     AgentData agent_;
     const Catalogue catalogue_{agent_.components};
     const HostdeckResource resource_ =
-        MakePcsResource("A1B2C3D4-1010-4101-8101-000000000101", "101");
+        MakeContainerResource("A1B2C3D4-1010-4101-8101-000000000101", "101");
 };
 
 TEST_F(CatalogueTest, FindsResourcesInPlans) {

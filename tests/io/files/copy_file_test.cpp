@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "core/file/memfile.h"
+#include "core/file/memory_file.h"
 #include "core/file/posix_folder.h"
 #include "support/thrown_error.h"
 

@@ -4,11 +4,11 @@
 #include <limits>
 #include <map>
 
+#include "io/files/cached_ri_file.h"
 #include "io/files/combined_rio_file.h"
 #include "io/files/crc32_file.h"
 #include "io/files/limited_ri_file.h"
-#include "io/files/positional_file.h"
-#include "io/files/rifile_cache.h"
+#include "io/files/shared_file.h"
 #include "io/streams/files_over_streams.h"
 #include "io/streams/input_streams.h"
 #include "io/streams/output_streams.h"

@@ -5,7 +5,7 @@
 #include <functional>
 #include <limits>
 
-#include "core/file/buf_ifile.h"
+#include "core/file/memory_file.h"
 #include "io/files/combined_rio_file.h"
 #include "io/files/crc32_file.h"
 #include "io/files/file_stub.h"

@@ -3,11 +3,11 @@
 
 #include <thread>
 
-#include "core/file/buf_ifile.h"
+#include "core/file/memory_file.h"
+#include "io/streams/copy_stream.h"
 #include "io/streams/files_over_streams.h"
 #include "io/streams/input_streams.h"
 #include "io/streams/output_streams.h"
-#include "io/streams/stream_utils.h"
 #include "support/file_driver.h"
 #include "support/thrown_error.h"
 

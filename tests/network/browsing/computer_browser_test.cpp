@@ -11,7 +11,7 @@
 #include "core/threads/thread.h"
 #include "network/browsing/make_browse_reply.h"
 #include "network/browsing/udp_peer.h"
-#include "network/sockets/connect.h"
+#include "network/sockets/connected_socket.h"
 #include "network/sockets/framed_connection.h"
 
 namespace Network {

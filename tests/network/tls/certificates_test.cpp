@@ -4,7 +4,7 @@
 
 #include <fstream>
 
-#include "network/sockets/connect.h"
+#include "network/sockets/connected_socket.h"
 #include "network/tls/check_certificate.h"
 #include "network/tls/ssl_client.h"
 #include "support/openssl_tool.h"

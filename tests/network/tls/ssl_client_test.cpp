@@ -9,7 +9,7 @@
 #include <future>
 #include <numeric>
 
-#include "network/sockets/connect.h"
+#include "network/sockets/connected_socket.h"
 #include "network/tls/certificates.h"
 #include "network/tls/check_certificate.h"
 #include "support/openssl_tool.h"

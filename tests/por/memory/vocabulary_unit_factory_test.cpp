@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "por/access/value_getter.h"
+#include "por/access/unit_value.h"
+#include "por/traits_and_properties.h"
 #include "por/units_text.h"
-#include "por/utils.h"
 
 namespace Por::Construction {
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "archive/format/reading/last_session_check.h"
-#include "archive/format/records/key_value_storage.h"
+#include "archive/format/records/shared_values.h"
 #include "core/common/tracing.h"
 
 namespace ArchiveApi {
@@ -19,7 +19,7 @@ RiFilesInputArchive::RiFilesInputArchive(Common::ri_file& metadata, Common::ri_f
 
     result_ = preloader_.PreloadSessions();
     if (result_ == SF_EMPTY) {
-        values_ = std::make_shared<KeyValueStorage>();
+        values_ = std::make_shared<SharedValues>();
         return;
     }
 

@@ -62,7 +62,7 @@ public:
     }
     uint64_t GetNextSliceId(uint64_t slice_id) override;
     uint64_t GetPrevSliceId(uint64_t slice_id) override;
-    std::shared_ptr<KeyValueStorage> GetDeduplicationStorage() override { return values_; }
+    std::shared_ptr<SharedValues> GetDeduplicationStorage() override { return values_; }
     std::recursive_mutex& GetMutex() override { return mutex_; }
     std::weak_ptr<void> GetLifetime() override { return lifetime_; }
 
@@ -79,7 +79,7 @@ private:
     SessionPreloader preloader_;
     std::unique_ptr<InputSession> total_;  // all sessions in one; null when there are none
     PreloadSessionResult result_ = SF_EMPTY;
-    std::shared_ptr<KeyValueStorage> values_;
+    std::shared_ptr<SharedValues> values_;
     InputInvalidateSupp invalidation_;
     std::optional<LinkTable> links_;  // once somebody has asked for them
     InputLinkHelper link_helper_{*this};

@@ -14,7 +14,7 @@ class InputItem;
 class InputStream;
 class InputStreamManager;
 class ItemIdEnumerator;
-class KeyValueStorage;
+class SharedValues;
 struct MetadataEnd;
 
 // How the last session of an archive ended.
@@ -103,7 +103,7 @@ public:
     virtual SliceSizes GetSliceSizes(uint64_t slice_id) = 0;
     virtual uint64_t GetNextSliceId(uint64_t slice_id) = 0;  // ITEM_ID_MAX behind the last
     virtual uint64_t GetPrevSliceId(uint64_t slice_id) = 0;  // 0 before the first
-    virtual std::shared_ptr<KeyValueStorage> GetDeduplicationStorage() = 0;
+    virtual std::shared_ptr<SharedValues> GetDeduplicationStorage() = 0;
     virtual std::recursive_mutex& GetMutex() = 0;
     // Expires with the archive: items may be dropped later.
     virtual std::weak_ptr<void> GetLifetime() = 0;

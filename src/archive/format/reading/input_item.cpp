@@ -2,8 +2,8 @@
 
 #include "archive/format/messages.h"
 #include "archive/format/reading/input_session.h"
-#include "archive/format/records/key_value_storage.h"
-#include "archive/format/records/marks.h"
+#include "archive/format/records/shared_values.h"
+#include "archive/format/units/marks.h"
 #include "core/common/safe_assert.h"
 #include "core/common/tracing.h"
 

@@ -22,7 +22,7 @@ class InputSession {
 public:
     // Values that items share go into this storage, which all sessions of an archive have in
     // common.
-    explicit InputSession(std::shared_ptr<KeyValueStorage> values) : values_(std::move(values)) {}
+    explicit InputSession(std::shared_ptr<SharedValues> values) : values_(std::move(values)) {}
     InputSession(const InputSession&) = delete;
 
     // Adds a later session. What says how things stand at the end is taken over from it.
@@ -42,7 +42,7 @@ public:
     uint16_t GetFormatVersion() const { return start_.version; }  // the lowest one; 0: unknown
     const StoredArchiveOptions& GetStoredOptions() const { return options_; }
     uint64_t GetLastItemId() const { return last_item_id_; }  // ITEM_ID_MAX: unknown
-    const std::shared_ptr<KeyValueStorage>& GetKeyValueStorage() const { return values_; }
+    const std::shared_ptr<SharedValues>& GetKeyValueStorage() const { return values_; }
     const std::vector<UnitInfoSource>& GetUnitInfoSources() const { return unit_info_; }
 
     // The bytes of a DataType, in this and all earlier sessions; 3: the end of the data that items
@@ -100,7 +100,7 @@ private:
     uint64_t data_end_ = kNoOffset;
     std::map<uint64_t, DataSizes> sizes_;  // of merged sessions, by their last item
     std::vector<UnitInfoSource> unit_info_;
-    std::shared_ptr<KeyValueStorage> values_;
+    std::shared_ptr<SharedValues> values_;
 
     Common::Error damage_;
     uint64_t damage_offset_ = 0;

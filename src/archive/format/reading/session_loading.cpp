@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "archive/format/records/key_value_storage.h"
+#include "archive/format/records/shared_values.h"
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
 
@@ -304,7 +304,7 @@ PreloadSessionResult LoadSession(InputSession& session, MetadataUnits& units) {
 
 PreloadSessionResult SessionPreloader::PreloadSessions() {
     MetadataUnits units(manager_, end_);
-    const auto values = std::make_shared<KeyValueStorage>();
+    const auto values = std::make_shared<SharedValues>();
     total_ = std::make_unique<InputSession>(values);
     PreloadSessionResult last_result = SF_EMPTY;
     Common::Error refusal;  // unless a session follows whose beginning can be read
@@ -359,7 +359,7 @@ std::shared_ptr<ArchiveOptions> CheckArchiveOptions(Common::ri_file& metadata) {
     MetadataUnits units(manager, end);
     Common::Error damage;  // the first
     for (;;) {
-        InputSession session(std::make_shared<KeyValueStorage>());
+        InputSession session(std::make_shared<SharedValues>());
         const auto result = SessionLoader(session).LoadUnit(units);
         if (!damage) damage = session.GetDamage();
         if (result == SF_EMPTY) throw damage ? damage : Common::Error(kNoSessionError);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "archive/format/reading/input_session.h"
-#include "archive/format/records/metadata_producers.h"
+#include "archive/format/reading/metadata_units.h"
 
 // Reads the sessions of an archive. The error of damage is MetadataReadError, with the position of
 // the record and what went wrong there as its reason.

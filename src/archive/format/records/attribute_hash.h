@@ -1,8 +1,8 @@
 #pragma once
 
 #include "archive/format/units/hash_data.h"
-#include "archive/format/units/input_stream_manager.h"
-#include "archive/format/units/mark.h"
+#include "archive/format/units/marks.h"
+#include "archive/format/units/unit_reader.h"
 
 namespace ArchiveApi {
 

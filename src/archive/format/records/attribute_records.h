@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "archive/format/units/mark.h"
+#include "archive/format/units/marks.h"
 
 // What items hold. Small attributes are resident: their bytes lie in the item's record, in the
 // metadata file. Large ones are non-resident: their bytes lie in the data file, in parts, and the

@@ -6,8 +6,8 @@
 
 #include "archive/format/units/unit.h"
 #include "backup/crypt/decrypt.h"
-#include "backup/crypt/recover.h"
-#include "backup/file_requests.h"
+#include "backup/crypt/recover_key.h"
+#include "backup/ioctl_requests.h"
 #include "core/file/posix_file.h"
 #include "core/file/sparse.h"
 #include "io/files/file_delegate.h"

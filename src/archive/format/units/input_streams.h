@@ -1,8 +1,8 @@
 #pragma once
 
-#include "archive/format/units/input_stream_manager.h"
-#include "archive/format/units/mark.h"
+#include "archive/format/units/marks.h"
 #include "archive/format/units/simple_input_stream.h"
+#include "archive/format/units/unit_reader.h"
 
 // Streams over the unpacked data of units. A stream lives in two forms there:
 //

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "archive/format/units/output_streams.h"
-#include "archive/format/units/stream_writer.h"
+#include "archive/format/units/unit_writer.h"
 
 namespace ArchiveApi {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "archive/format/units/mark.h"
+#include "archive/format/units/marks.h"
 #include "archive/format/units/output_unit.h"
 
 // What is written into a file of an archive. Streams come from its OutputStreamManager, which

@@ -4,7 +4,7 @@
 
 #include "archive/format/reading/input_item.h"
 #include "archive/format/units/output_stream_manager.h"
-#include "archive/format/writing/block_sparser.h"
+#include "archive/format/writing/freed_space.h"
 #include "archive/format/writing/kept_items.h"
 #include "archive/format/writing/metadata_manager.h"
 #include "archive/format/writing/output_item_from_input.h"
@@ -78,7 +78,7 @@ Error OutputArchive::Consolidate() try {
     if (input_.GetPreloadSessionResult() == SF_EMPTY) return {};
 
     last_item_id_ = 0;
-    deduplication_ = std::make_shared<KeyValueStorage>();
+    deduplication_ = std::make_shared<SharedValues>();
     metadata_manager_ = std::make_unique<MetadataManager>(*this, *metadata_, *data_);
     metadata_manager_->DoStart();
     CopyAllItems();

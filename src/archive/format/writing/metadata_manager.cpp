@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <span>
 
-#include "archive/format/records/marks.h"
 #include "archive/format/records/metadata_records.h"
+#include "archive/format/units/marks.h"
 #include "archive/format/units/metadata_primitives.h"
 #include "archive/format/units/output_stream_manager.h"
 #include "core/common/guid.h"
@@ -352,7 +352,7 @@ void MetadataManager::DoInvalidateItems(uint64_t first_id) {
 }
 
 void MetadataManager::DoSummary() {
-    KeyValueStorage& values = archive_.GetDedublicationStorage();
+    SharedValues& values = archive_.GetDedublicationStorage();
     if (values.Size() != 0) {
         WriteTag(MD_KEY_VALUE_STORAGE);
         const SizedBlockWriter record(*stream_);

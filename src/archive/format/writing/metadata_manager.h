@@ -1,13 +1,16 @@
 #pragma once
 
 #include <deque>
+#include <map>
 
-#include "archive/format/records/link_collector.h"
 #include "archive/format/writing/output_archive.h"
 
 namespace ArchiveApi {
 
 class RandomOutputStream;
+
+// The links of a session: for each policy, pairs of the linked item and the one that links to it.
+using LinkCollector = std::map<uint16_t, std::vector<std::pair<uint64_t, uint64_t>>>;
 
 // Writes the metadata of a session: records, which it packs into units. What a unit refers to is on
 // the disk before the unit is, and that one before the next: whatever is left after a crash is the

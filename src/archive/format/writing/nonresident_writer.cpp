@@ -4,7 +4,7 @@
 
 #include "archive/format/reading/input_item.h"
 #include "archive/format/records/attribute_hash.h"
-#include "archive/format/records/marks.h"
+#include "archive/format/units/marks.h"
 #include "archive/format/units/output_stream_manager.h"
 #include "archive/format/writing/output_archive.h"
 

@@ -2,15 +2,14 @@
 
 #include <algorithm>
 
-#include "archive/format/records/metadata_producers.h"
+#include "archive/format/reading/metadata_units.h"
+#include "archive/format/units/archive_file.h"
 #include "archive/format/units/output_stream_manager.h"
-#include "archive/format/units/stream.h"
-#include "archive/format/writing/block_sparser.h"
 #include "archive/format/writing/broken_session.h"
-#include "archive/format/writing/index_hash_blocks.h"
+#include "archive/format/writing/freed_space.h"
 #include "archive/format/writing/kept_items.h"
 #include "archive/format/writing/metadata_manager.h"
-#include "backup/file_requests.h"
+#include "backup/ioctl_requests.h"
 #include "core/common/tracing.h"
 
 namespace ArchiveApi {

@@ -1,11 +1,11 @@
 #pragma once
 
 #include "archive/format/archive_options.h"
-#include "archive/format/records/hash_block_index.h"
 #include "archive/format/records/invalidation.h"
-#include "archive/format/records/key_value_storage.h"
+#include "archive/format/records/shared_values.h"
+#include "archive/format/writing/deduplication_index.h"
+#include "archive/format/writing/item_positions.h"
 #include "archive/format/writing/output_item.h"
-#include "archive/format/writing/output_links.h"
 
 namespace ArchiveApi {
 
@@ -43,7 +43,7 @@ public:
     ArchiveOptions& GetOptions() { return *options_; }
     InputArchive& GetUsedInputArchive() { return input_; }
     OutputStreamManager& GetDataStreamManager() { return *data_; }
-    KeyValueStorage& GetDedublicationStorage() { return *deduplication_; }
+    SharedValues& GetDedublicationStorage() { return *deduplication_; }
     OutputInvalidateSupp& GetInvalidateSupp() { return invalidation_; }
     OutputLinkHelper& GetLinkHelper() { return links_; }
     // Of the blocks that are stored already, from the first call on. Null unless equal blocks are
@@ -114,7 +114,7 @@ private:
     OutputItem* current_item_ = nullptr;  // that writes non-resident data
     Common::Error close_error_;           // the first that closing an item met, and nobody heard of
 
-    std::shared_ptr<KeyValueStorage> deduplication_;
+    std::shared_ptr<SharedValues> deduplication_;
     std::unique_ptr<HashBlockIndex> hash_blocks_;
     std::unique_ptr<KeptItems> kept_items_;
     OutputInvalidateSupp invalidation_;

@@ -1,7 +1,6 @@
 #include "archive/items/query/aggregate_items.h"
 
 #include "archive/items/readers/item_reader_decorators.h"
-#include "archive/items/readers/item_reference.h"
 #include "archive/items/readers/null_item_reader.h"
 #include "io/enumerators.h"
 

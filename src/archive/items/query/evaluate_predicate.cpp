@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "core/text/match.h"
 #include "core/text/string_utils.h"
+#include "core/text/wildcards.h"
 
 namespace VizOdiziv {
 namespace {

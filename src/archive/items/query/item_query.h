@@ -46,7 +46,7 @@ struct AttributeInPredicateNode {
 };
 struct AttributeLikePredicateNode {
     std::string Attribute;
-    Common::String Pattern;  // of core/text/match.h
+    Common::String Pattern;  // of core/text/wildcards.h
     bool CaseSensitive = false;
 };
 struct AttributeExistsPredicateNode {

@@ -2,7 +2,6 @@
 
 #include "archive/items/query/messages.h"
 #include "archive/items/query/validate_query.h"
-#include "archive/items/readers/item_reference.h"
 #include "core/common/exception.h"
 #include "tasks/joint_canceller.h"
 

@@ -2,8 +2,8 @@
 
 #include <mutex>
 
-#include "archive/items/query/item_data.h"
 #include "archive/items/query/query_processor.h"
+#include "archive/items/query/query_result.h"
 
 namespace VizOdiziv {
 

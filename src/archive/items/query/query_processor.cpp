@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "archive/items/query/aggregate_items.h"
-#include "archive/items/query/select_items.h"
 #include "archive/items/query/sort_items.h"
+#include "archive/items/query/walk_items.h"
 #include "io/enumerators.h"
 
 namespace VizOdiziv {

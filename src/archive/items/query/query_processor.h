@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "archive/items/item_storage.h"
-#include "archive/items/query/item_tree.h"
+#include "archive/items/query/visited_item.h"
 #include "archive/items/readers/item_by_uid_finder.h"
 #include "archive/items/readers/link_resolver.h"
 #include "tasks/canceller.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "archive/items/query/item_data.h"
 #include "archive/items/query/item_query.h"
+#include "archive/items/query/query_result.h"
 
 namespace VizOdiziv {
 

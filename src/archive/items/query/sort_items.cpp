@@ -4,7 +4,6 @@
 #include <boost/container/small_vector.hpp>
 #include <deque>
 
-#include "archive/items/readers/item_reference.h"
 #include "io/enumerators.h"
 
 namespace VizOdiziv {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "archive/items/query/item_tree.h"
+#include "archive/items/query/visited_item.h"
 
 namespace VizOdiziv {
 

@@ -2,8 +2,7 @@
 
 #include "archive/items/readers/item_reader_decorators.h"
 #include "archive/items/readers/item_reference.h"
-#include "archive/items/readers/propagate_actual_uid.h"
-#include "io/paths/path_builder.h"
+#include "io/paths/item_path.h"
 
 namespace VizOdiziv {
 

@@ -1,7 +1,6 @@
 #include "archive/items/readers/item_reference.h"
 
-#include <algorithm>
-
+#include "io/paths/item_path.h"
 #include "serialization/flat_record.h"
 
 namespace VizOdiziv {
@@ -19,15 +18,6 @@ ItemUid DecodeActualUid(const Bytes& record) {
     uid.FullPath = from.ReadWideStringField(2);
     uid.ItemType = from.ReadUInt32(3);
     return uid;
-}
-
-std::vector<uint32_t> ChooseRanks(const DataReader& item,
-                                  const std::optional<std::set<uint32_t>>& ranks) {
-    if (!ranks) return item.GetPropertyRanks();
-    std::vector<uint32_t> present;
-    std::copy_if(ranks->begin(), ranks->end(), std::back_inserter(present),
-                 [&](uint32_t rank) { return item.HasProperties(rank); });
-    return present;
 }
 
 }  // namespace
@@ -56,6 +46,15 @@ ItemUid GetActualUid(const PropertyTree& properties) {
     return DecodeActualUid(GetTreeProperty<Bytes>(properties, kActualUid));
 }
 
+std::optional<ItemUid> PropagateActualUid(const ItemReader& item,
+                                          const std::optional<ItemUid>& parent) {
+    const auto uid = ReadActualUid(item);
+    if (uid || !parent) return uid;
+    const ItemUid own = item.GetUid();
+    return ItemUid{PathBuilder(parent->FullPath).GetChildPath(own.FullPath), own.ItemType,
+                   parent->BackupTime};
+}
+
 void MarkAsReference(PropertyTree& properties) { properties[kIsReference] = true; }
 
 bool IsReference(const PropertyTree& properties) {
@@ -63,25 +62,5 @@ bool IsReference(const PropertyTree& properties) {
 }
 
 void SetChain(uint64_t chain, PropertyTree& properties) { properties["Chain"] = chain; }
-
-PropertyTree GatherItemProperties(const DataReader& item,
-                                  const std::optional<std::set<uint32_t>>& ranks) {
-    PropertyTree gathered;
-    for (const uint32_t rank : ChooseRanks(item, ranks)) {
-        PropertyTree properties = ReadItemProperties(item, rank);
-        if (gathered.empty())
-            gathered = std::move(properties);
-        else
-            gathered.merge(properties);
-    }
-    return gathered;
-}
-
-PropertySets GatherItemPropertiesByRank(const DataReader& item,
-                                        const std::optional<std::set<uint32_t>>& ranks) {
-    PropertySets gathered;
-    for (const uint32_t rank : ChooseRanks(item, ranks)) item.ReadProperties(rank, gathered[rank]);
-    return gathered;
-}
 
 }  // namespace VizOdiziv

@@ -1,15 +1,13 @@
 #include "archive/places/locations/location_settings.h"
 
+#include "backup/period_length.h"
 #include "backup/speed_config.h"
-#include "backup/time_utils.h"
 #include "core/file/file_checks.h"
-#include "core/file/messages.h"
 
 namespace VizOdiziv {
 namespace {
 
 using Backup::BackupOptions;
-using Backup::Impl::ArchiveCallback;
 
 // As SelectSpeedConfiguration counts them.
 enum LocationKind : uint32_t {
@@ -87,45 +85,10 @@ void Convert(const WriteOptions& from, BackupOptions& to) {
     to.TapeSetName = tape.TapeSetNamePattern;
 }
 
-class PassingCallback : public ArchiveCallback {
-public:
-    explicit PassingCallback(std::shared_ptr<ArchiveCallback> target)
-        : target_(std::move(target)) {}
-
-    void OnEvent() override {
-        if (!target_) {
-            if (Error) Answer = Stop;
-            return;
-        }
-        target_->Kind = Kind;
-        target_->Error = Error;
-        target_->Answer = Answer;
-        target_->OnEvent();
-        Kind = target_->Kind;
-        Error = target_->Error;
-        Answer = target_->Answer;
-    }
-
-private:
-    const std::shared_ptr<ArchiveCallback> target_;
-};
-
-class BreakOnDiskFull final : public PassingCallback {
-public:
-    using PassingCallback::PassingCallback;
-
-    void OnEvent() override {
-        if (Kind == ErrorEvent && Error.FindByCode(Messages::DiskFull.code))
-            Answer = Stop;
-        else
-            PassingCallback::OnEvent();
-    }
-};
-
 }  // namespace
 
-StreamWriteSettings MakeOpenParameters(const ArchiveOpenParameters& parameters,
-                                       Backup::BackupLocation& location) {
+StreamWriteSettings MakeStreamWriteSettings(const ArchiveOpenParameters& parameters,
+                                            Backup::BackupLocation& location) {
     const LocationKind kind = GetLocationKind(location);
     StreamWriteSettings settings;
     if (!parameters.WriteOptions) return settings;
@@ -170,15 +133,6 @@ Backup::OperationSettings CreateOperationSettings(const ArchiveOpenParameters& p
         settings.OpaqueFlags[1] = !writing->OpaqueFlags->First;
     }
     return settings;
-}
-
-std::shared_ptr<ArchiveCallback> CreateArchiveCallback(std::shared_ptr<ArchiveCallback> target) {
-    return std::make_shared<PassingCallback>(std::move(target));
-}
-
-std::shared_ptr<ArchiveCallback> CreateBreakOnDiskFull(std::shared_ptr<ArchiveCallback> target) {
-    if (std::dynamic_pointer_cast<BreakOnDiskFull>(target)) return target;
-    return std::make_shared<BreakOnDiskFull>(std::move(target));
 }
 
 }  // namespace VizOdiziv

@@ -2,13 +2,13 @@
 
 #include "archive/items/messages.h"
 #include "archive/places/messages.h"
-#include "archive/places/meta/app_archive_data.h"
+#include "archive/places/meta/archive_data.h"
 #include "backup/messages.h"
+#include "backup/volume_header.h"
 #include "backup/volume_names.h"
-#include "backup/volume_reader.h"
 #include "core/common/tracing.h"
+#include "core/file/directory_tree.h"
 #include "core/file/file_checks.h"
-#include "core/file/utils.h"
 #include "io/enumerators.h"
 #include "io/files/does_file_exist.h"
 

@@ -1,10 +1,10 @@
 #include "archive/places/locations/tape_stream_accessor.h"
 
 #include "archive/items/messages.h"
-#include "archive/places/locations/location_settings.h"
+#include "archive/places/locations/error_callbacks.h"
 #include "archive/places/messages.h"
-#include "archive/places/meta/app_archive_data.h"
-#include "backup/tape_set_format.h"
+#include "archive/places/meta/archive_data.h"
+#include "backup/tape_names.h"
 #include "backup/volume_names.h"
 #include "core/common/messages.h"
 #include "core/uri/uri.h"

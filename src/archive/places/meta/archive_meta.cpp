@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "archive/places/meta/archive_streams.h"
-#include "archive/places/meta/stream_with_footer.h"
+#include "archive/places/meta/stream_format.h"
+#include "archive/places/meta/trailing_record.h"
 #include "archive/places/stream_names.h"
 #include "core/common/exception.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "archive/places/meta/archive_streams_meta.h"
 #include "archive/places/meta/backups_accessor.h"
+#include "archive/places/meta/stream_table.h"
 
 namespace VizOdiziv {
 

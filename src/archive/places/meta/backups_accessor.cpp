@@ -4,7 +4,7 @@
 
 #include "archive/places/messages.h"
 #include "archive/places/meta/volumes_info.h"
-#include "backup/file_requests.h"
+#include "backup/ioctl_requests.h"
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
 

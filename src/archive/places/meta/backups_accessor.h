@@ -3,7 +3,7 @@
 #include <functional>
 #include <set>
 
-#include "archive/places/meta/app_archive_data.h"
+#include "archive/places/meta/archive_data.h"
 #include "archive/places/meta/archive_meta_records.h"
 
 namespace VizOdiziv {

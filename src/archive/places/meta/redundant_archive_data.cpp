@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "archive/places/messages.h"
-#include "archive/places/meta/stream_with_footer.h"
+#include "archive/places/meta/trailing_record.h"
 #include "archive/places/meta/volumes_info.h"
 #include "archive/places/stream_names.h"
 #include "backup/volume_names.h"
@@ -13,8 +13,8 @@
 #include "core/file/file_checks.h"
 #include "io/files/copy_file.h"
 #include "io/files/file_delegate.h"
+#include "io/files/file_stub.h"
 #include "io/files/limited_ri_file.h"
-#include "io/files/rifile_cache.h"
 
 namespace VizOdiziv {
 namespace {

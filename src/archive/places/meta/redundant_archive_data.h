@@ -1,7 +1,7 @@
 #pragma once
 
-#include "archive/places/meta/app_archive_data.h"
-#include "archive/places/meta/archive_streams.h"
+#include "archive/places/meta/archive_data.h"
+#include "archive/places/meta/stream_format.h"
 
 namespace VizOdiziv {
 

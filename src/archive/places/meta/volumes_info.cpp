@@ -1,6 +1,6 @@
 #include "archive/places/meta/volumes_info.h"
 
-#include "backup/file_requests.h"
+#include "backup/ioctl_requests.h"
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
 

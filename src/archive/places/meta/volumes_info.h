@@ -15,7 +15,8 @@ VolumeInfo GetVolumeByIndex(Common::file_object& file, uint32_t index);
 // Those that hold the range, in order.
 std::vector<VolumeInfo> GetVolumesByRange(Common::file_object& file, uint64_t start, uint64_t size);
 
-// The numbers of the unused ones, without that of the first.
+// The numbers of the unused ones, without that of the first. Which are unused after backups were
+// deleted is decided in backups_accessor.cpp.
 std::vector<uint32_t> GetUnusedVolumes(Common::ri_file& file, const VolumeFilter& is_unused);
 
 // Whether a read failed because the volume was deleted.

@@ -1,6 +1,6 @@
 #include "archive/sessions/client/blob_coding.h"
 
-#include "io/streams/stream_stubs.h"
+#include "io/streams/forward_only_streams.h"
 
 namespace VizOdiziv {
 namespace {

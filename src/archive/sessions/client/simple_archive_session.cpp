@@ -6,7 +6,7 @@
 #include "archive/sessions/client/simple_items_reader.h"
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
-#include "io/data_processing.h"
+#include "io/pipeline_environment.h"
 #include "io/transactable.h"
 
 namespace VizOdiziv {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "archive/sessions/client/client_write_session.h"
+#include "archive/sessions/client/collect_batches.h"
 
 namespace VizOdiziv {
 

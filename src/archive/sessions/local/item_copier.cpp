@@ -6,10 +6,9 @@
 #include "archive/items/copy_item_data.h"
 #include "archive/items/messages.h"
 #include "archive/items/readers/item_reference.h"
-#include "archive/items/readers/propagate_actual_uid.h"
 #include "archive/sessions/client/adaptive_compression.h"
 #include "archive/sessions/client/blob_encryption.h"
-#include "backup/crypt/crypt_wrapping.h"
+#include "backup/crypt/crypt_with_password.h"
 #include "core/common/exception.h"
 
 namespace VizOdiziv {

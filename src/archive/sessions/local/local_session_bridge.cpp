@@ -4,17 +4,17 @@
 #include <mutex>
 
 #include "archive/items/query/local_read_session.h"
-#include "archive/items/readers/grouped_item_reader.h"
+#include "archive/items/readers/joined_storages.h"
 #include "archive/places/cached_place.h"
 #include "archive/places/guarded_place.h"
-#include "archive/places/locations/place_accessors.h"
+#include "archive/places/locations/open_place.h"
 #include "archive/places/messages.h"
 #include "archive/places/raw_stream_place.h"
 #include "archive/places/stream_names.h"
-#include "archive/sessions/item_deletion.h"
+#include "archive/sessions/backup_deletion.h"
+#include "archive/sessions/local/execute_batches.h"
 #include "archive/sessions/local/messages.h"
-#include "archive/sessions/local/write_session.h"
-#include "archive/storages/common_storage.h"
+#include "archive/storages/common_layer.h"
 #include "core/common/tracing.h"
 #include "core/file/messages.h"
 

@@ -2,7 +2,7 @@
 
 #include "archive/sessions/remote/messages.h"
 #include "core/common/exception.h"
-#include "network/dead_session_aborter.h"
+#include "network/session_keep_alive.h"
 
 namespace VizOdiziv {
 

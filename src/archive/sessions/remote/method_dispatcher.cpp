@@ -1,7 +1,7 @@
 #include "archive/sessions/remote/method_dispatcher.h"
 
+#include "archive/sessions/remote/call_context.h"
 #include "archive/sessions/remote/messages.h"
-#include "archive/sessions/remote/simple_context.h"
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "io/messages.h"

@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "archive/sessions/remote/component_info.h"
+#include "archive/sessions/remote/call_versions.h"
 #include "io/buffer.h"
 #include "network/connection.h"
 #include "serialization/flat_record.h"

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "archive/items/item_encoding.h"
-#include "archive/items/query/item_data.h"
 #include "archive/items/query/item_query.h"
+#include "archive/items/query/query_result.h"
 
 namespace VizOdiziv {
 

@@ -3,7 +3,6 @@
 #include <condition_variable>
 
 #include "archive/items/messages.h"
-#include "archive/sessions/batch_sender.h"
 #include "archive/sessions/remote/batch_encoding.h"
 #include "archive/sessions/remote/open_encoding.h"
 #include "archive/sessions/remote/query_encoding.h"

@@ -5,7 +5,7 @@
 
 namespace VizOdiziv {
 
-// The bridge of an archive session on another agent. It sends batches, too (batch_sender.h): they
+// The bridge of an archive session on another agent. It sends batches, too (session_bridge.h): they
 // are encoded ahead, some at a time.
 std::shared_ptr<ArchiveSessionBridge> CreateRemoteSessionBridge(
     std::unique_ptr<RemoteRequestExecutor> executor);

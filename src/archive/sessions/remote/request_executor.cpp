@@ -4,12 +4,12 @@
 
 #include "archive/sessions/remote/messages.h"
 #include "archive/sessions/remote/method_dispatcher.h"
+#include "backup/period_length.h"
 #include "backup/speed_config.h"
-#include "backup/time_utils.h"
 #include "core/common/exception.h"
 #include "core/file/messages.h"
 #include "network/browsing/messages.h"
-#include "service/message_converter.h"
+#include "service/error_question.h"
 #include "tasks/function_task.h"
 #include "tasks/speed_limiter.h"
 

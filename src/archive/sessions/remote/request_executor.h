@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "archive/sessions/remote/protocol.h"
-#include "dto/configuration_management.h"
+#include "dto/agent_settings.h"
 #include "tasks/execution_context.h"
 
 namespace VizOdiziv {

@@ -4,7 +4,8 @@
 
 #include "archive/items/readers/caching_item_reader.h"
 #include "archive/places/messages.h"
-#include "archive/storages/archive2/archive2_items.h"
+#include "archive/storages/archive2/item_reader.h"
+#include "archive/storages/archive2/item_writer.h"
 #include "archive/storages/archive2/messages.h"
 #include "core/common/exception.h"
 

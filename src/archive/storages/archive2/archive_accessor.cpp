@@ -1,9 +1,9 @@
 #include "archive/storages/archive2/archive_accessor.h"
 
 #include "archive/format/append_archive.h"
-#include "archive/format/input_archive_impl.h"
+#include "archive/format/maintenance.h"
 #include "archive/format/messages.h"
-#include "archive/format/operation.h"
+#include "archive/format/read_only_archive.h"
 #include "archive/format/units/unit.h"
 #include "archive/items/messages.h"
 #include "archive/places/messages.h"

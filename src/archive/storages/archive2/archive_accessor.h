@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include "archive/format/archive.h"
-#include "archive/format/units/stream.h"
+#include "archive/format/units/archive_file.h"
 #include "archive/places/archive_place.h"
 
 namespace VizOdiziv {

@@ -5,9 +5,8 @@
 
 #include "archive/items/messages.h"
 #include "archive/items/open_parameters.h"
-#include "archive/storages/archive2/archive2_items.h"
 #include "archive/storages/archive2/attribute.h"
-#include "archive/storages/archive2/attribute_file.h"
+#include "archive/storages/archive2/blob_attribute.h"
 #include "archive/storages/archive2/item_properties.h"
 #include "archive/storages/failed_backups.h"
 #include "core/common/exception.h"

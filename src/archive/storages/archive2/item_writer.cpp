@@ -2,8 +2,7 @@
 
 #include "archive/items/item_writer_decorators.h"
 #include "archive/items/messages.h"
-#include "archive/storages/archive2/archive2_items.h"
-#include "archive/storages/archive2/attribute_file.h"
+#include "archive/storages/archive2/blob_attribute.h"
 #include "archive/storages/archive2/item_properties.h"
 #include "core/common/exception.h"
 

@@ -50,7 +50,7 @@ private:
     std::unique_lock<std::recursive_mutex> Lock(Common::Here here = {}) const;
     void MarkAsDirectory();
 
-    // In hard_link.cpp.
+    // In references.cpp.
     void AddHardLink(const std::shared_ptr<ItemReader>& target, const ItemUid& name,
                      const ItemUid& uid, int level = 0);
     std::shared_ptr<ItemReader> FindLastVersion(ArchiveApi::Item& item, const ItemUid& uid);
@@ -64,5 +64,10 @@ private:
     std::shared_ptr<PropertyNameEncodingSaver> names_;
     bool is_directory_ = false;
 };
+
+// For adding a backup. With `expand_references` what a reference names is copied.
+std::shared_ptr<ItemWriter> CreateArchive2RootItemWriter(
+    std::shared_ptr<ArchiveApi::Item> root, const std::shared_ptr<LinkResolver>& resolver,
+    bool expand_references, const ArchiveMutex& mutex);
 
 }  // namespace VizOdiziv

@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "archive/places/messages.h"
-#include "archive/places/meta/stream_with_footer.h"
+#include "archive/places/meta/trailing_record.h"
 #include "archive/places/stream_names.h"
 #include "backup/crypt/encrypted_file.h"
 #include "core/file/checked_operations.h"
 #include "io/files/file_delegate.h"
 #include "io/files/limited_ri_file.h"
-#include "io/files/positional_file.h"
+#include "io/files/shared_file.h"
 #include "serialization/messages.h"
 
 namespace VizOdiziv::Incremental {

@@ -5,7 +5,7 @@
 
 #include "archive/items/property_name_encoder.h"
 #include "archive/storages/chains.h"
-#include "archive/storages/common_storage.h"
+#include "archive/storages/common_layer.h"
 #include "archive/storages/incremental/item_reader.h"
 #include "archive/storages/incremental/messages.h"
 #include "archive/storages/storage_version.h"

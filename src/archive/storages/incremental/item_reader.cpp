@@ -6,7 +6,7 @@
 #include "archive/items/readers/item_reader_decorators.h"
 #include "core/file/messages.h"
 #include "io/enumerators.h"
-#include "io/paths/path_builder.h"
+#include "io/paths/item_path.h"
 
 namespace VizOdiziv::Incremental {
 namespace {

@@ -6,8 +6,8 @@
 #include "archive/places/stream_names.h"
 #include "archive/storages/ranked/db/command.h"
 #include "archive/storages/ranked/db/list_limit.h"
+#include "archive/storages/ranked/local_disk_full.h"
 #include "archive/storages/ranked/schema.h"
-#include "archive/storages/ranked/storage_error.h"
 #include "core/file/messages.h"
 
 namespace VizOdiziv {

@@ -3,8 +3,8 @@
 #include <array>
 
 #include "archive/storages/ranked/schema.h"
-#include "core/text/utf8.h"
-#include "io/paths/path_builder.h"
+#include "core/text/strict_utf8.h"
+#include "io/paths/item_path.h"
 
 namespace VizOdiziv {
 namespace {

@@ -1,7 +1,7 @@
 #include "archive/storages/ranked/items_buffer.h"
 
 #include "archive/items/archive_thread.h"
-#include "archive/storages/ranked/storage_error.h"
+#include "archive/storages/ranked/local_disk_full.h"
 #include "core/common/exception.h"
 
 namespace VizOdiziv {

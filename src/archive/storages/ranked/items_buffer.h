@@ -2,7 +2,7 @@
 
 #include <condition_variable>
 
-#include "archive/storages/ranked/item_header.h"
+#include "archive/storages/ranked/pending_item.h"
 #include "core/threads/thread.h"
 
 namespace VizOdiziv {

@@ -1,7 +1,7 @@
 #include "archive/storages/ranked/ranked_database_provider.h"
 
 #include "archive/places/stream_names.h"
-#include "archive/storages/ranked/storage_error.h"
+#include "archive/storages/ranked/local_disk_full.h"
 #include "core/text/format.h"
 #include "tasks/messages.h"
 

@@ -3,8 +3,8 @@
 #include <map>
 #include <mutex>
 
+#include "archive/storages/ranked/database_copies.h"
 #include "archive/storages/ranked/db/connection.h"
-#include "archive/storages/ranked/file_mirroring_engine.h"
 
 namespace VizOdiziv {
 

@@ -1,6 +1,6 @@
 #include "archive/storages/ranked/storage_root.h"
 
-#include "archive/storages/common_storage.h"
+#include "archive/storages/common_layer.h"
 #include "archive/storages/ranked/item_reader.h"
 #include "io/enumerators.h"
 

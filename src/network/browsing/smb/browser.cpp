@@ -6,7 +6,7 @@
 #include "core/file/messages.h"
 #include "core/text/case_mapping.h"
 #include "network/browsing/resolve_host.h"
-#include "network/browsing/smb/key.h"
+#include "network/browsing/smb/name_key.h"
 #include "network/browsing/smb/news_teller.h"
 #include "network/browsing/smb/resolver_settings.h"
 

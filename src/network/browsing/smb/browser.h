@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "core/common/error.h"
-#include "network/browsing/smb/helper.h"
+#include "network/browsing/smb/vsamba.h"
 
 namespace Network {
 

@@ -10,8 +10,8 @@
 #include "core/file/messages.h"
 #include "core/process/unmount.h"
 #include "network/browsing/smb/browser.h"
-#include "network/browsing/smb/key.h"
 #include "network/browsing/smb/messages.h"
+#include "network/browsing/smb/name_key.h"
 #include "network/browsing/smb/news_teller.h"
 
 namespace Network {

@@ -3,8 +3,8 @@
 #include "core/common/tracing.h"
 #include "core/file/messages.h"
 #include "network/browsing/smb/browser.h"
-#include "network/browsing/smb/key.h"
 #include "network/browsing/smb/messages.h"
+#include "network/browsing/smb/name_key.h"
 #include "network/browsing/smb/news_teller.h"
 
 namespace Network {

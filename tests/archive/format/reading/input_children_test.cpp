@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "support/packed_units.h"
 #include "support/thrown_error.h"
-#include "support/unit_file.h"
 
 namespace ArchiveApi {
 namespace {

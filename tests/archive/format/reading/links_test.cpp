@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "archive/format/append_archive.h"
-#include "archive/format/input_archive_impl.h"
+#include "archive/format/read_only_archive.h"
 #include "support/folder_archive.h"
 #include "support/temporary_folder.h"
 #include "support/thrown_error.h"

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "archive/format/records/key_value_storage.h"
+#include "archive/format/records/shared_values.h"
+#include "support/packed_units.h"
 #include "support/thrown_error.h"
-#include "support/unit_file.h"
 
 namespace ArchiveApi {
 namespace {
@@ -146,7 +146,7 @@ TEST(SessionLoading, ReadsEveryRecord) {
     EXPECT_EQ(total.GetUnitInfoSources()[0].last_offset, 8192u);
     EXPECT_EQ(total.GetUnitInfoSources()[0].records.size, 32u);
     const uint8_t value[] = {'a', 'b', 'c'};
-    EXPECT_TRUE(total.GetKeyValueStorage()->Find(KeyValueStorage().Put(value)));
+    EXPECT_TRUE(total.GetKeyValueStorage()->Find(SharedValues().Put(value)));
 
     EXPECT_EQ(total.GetDataCounter(TYPE_DATA_NON_RESIDENT), 1500u);
     EXPECT_EQ(total.GetDataCounter(3), 20'000u);

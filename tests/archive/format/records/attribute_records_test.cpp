@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "archive/format/records/marks.h"
 #include "archive/format/units/input_streams.h"
+#include "archive/format/units/marks.h"
 #include "archive/format/units/output_streams.h"
 #include "support/thrown_error.h"
 

@@ -8,9 +8,9 @@
 
 #include "archive/format/units/metadata_primitives.h"
 #include "archive/format/units/output_stream_manager.h"
-#include "core/file/memfile.h"
+#include "core/file/memory_file.h"
+#include "support/packed_units.h"
 #include "support/thrown_error.h"
-#include "support/unit_file.h"
 
 namespace ArchiveApi {
 namespace {

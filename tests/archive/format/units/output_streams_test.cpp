@@ -6,7 +6,7 @@
 
 #include "archive/format/messages.h"
 #include "archive/format/units/output_stream_manager.h"
-#include "backup/file_requests.h"
+#include "backup/ioctl_requests.h"
 #include "core/file/messages.h"
 #include "support/thrown_error.h"
 

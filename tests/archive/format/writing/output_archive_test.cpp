@@ -7,8 +7,8 @@
 #include <map>
 
 #include "archive/format/reading/files_input_archive.h"
-#include "archive/format/units/stream.h"
-#include "archive/format/writing/block_sparser.h"
+#include "archive/format/units/archive_file.h"
+#include "archive/format/writing/freed_space.h"
 #include "core/common/exception.h"
 #include "core/file/posix_file.h"
 #include "support/temporary_folder.h"
@@ -245,8 +245,7 @@ TEST_P(OutputArchiveTest, KeepsWhatASessionWithoutAnEndHasWritten) {
         {{"folder",
           "",
           {{"x", MakeContent(300'000, 'x'), {}}, {"y", MakeContent(300'000, 'y'), {}}}}}};
-    EXPECT_EQ(Read(folder.Path()),
-              Describe(kFirst) + Describe({second, second}) + Describe(kLast));
+    EXPECT_EQ(Read(folder.Path()), Describe(kFirst) + Describe({second, second}) + Describe(kLast));
 }
 
 TEST_P(OutputArchiveTest, DeepTreesTakeLittleSpace) {

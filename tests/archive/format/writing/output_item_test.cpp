@@ -8,7 +8,7 @@
 #include "archive/format/messages.h"
 #include "archive/format/reading/files_input_archive.h"
 #include "archive/format/reading/input_facades.h"
-#include "archive/format/units/stream.h"
+#include "archive/format/units/archive_file.h"
 #include "archive/format/writing/output_archive.h"
 #include "archive/format/writing/output_facades.h"
 #include "core/file/posix_file.h"

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <random>
 
-#include "core/text/utf8.h"
+#include "core/text/strict_utf8.h"
 #include "io/enumerators.h"
 #include "support/item_tree.h"
 #include "support/thrown_error.h"

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "archive/items/readers/grouped_item_reader.h"
 #include "archive/items/readers/item_by_uid_finder.h"
 #include "archive/items/readers/item_reference.h"
+#include "archive/items/readers/joined_storages.h"
 #include "core/text/format.h"
 #include "support/item_tree.h"
 #include "support/thrown_error.h"

@@ -5,14 +5,15 @@
 
 #include <fstream>
 
-#include "archive/places/locations/archive_names.h"
+#include "archive/places/locations/opened_archive.h"
 #include "archive/places/messages.h"
 #include "archive/places/meta/volumes_info.h"
+#include "archive/places/stream_names.h"
 #include "core/file/checked_operations.h"
 #include "io/pointer_variant.h"
 #include "platform/agent/folder_location.h"
-#include "support/backup_streams.h"
 #include "support/file_driver.h"
+#include "support/memory_streams.h"
 #include "support/temporary_folder.h"
 #include "support/thrown_error.h"
 

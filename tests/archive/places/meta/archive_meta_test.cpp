@@ -6,12 +6,12 @@
 #include <cstring>
 #include <thread>
 
-#include "archive/places/meta/stream_with_footer.h"
-#include "backup/file_requests.h"
-#include "core/file/memfile.h"
+#include "archive/places/meta/trailing_record.h"
+#include "backup/ioctl_requests.h"
+#include "core/file/memory_file.h"
 #include "io/files/file_delegate.h"
-#include "support/backup_streams.h"
 #include "support/hex.h"
+#include "support/memory_streams.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv {

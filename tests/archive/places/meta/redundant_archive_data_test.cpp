@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/file/checked_operations.h"
-#include "support/backup_streams.h"
+#include "support/memory_streams.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv {

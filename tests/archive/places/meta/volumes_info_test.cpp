@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "support/backup_streams.h"
+#include "support/memory_streams.h"
 
 namespace VizOdiziv {
 namespace {

@@ -8,8 +8,8 @@
 #include "archive/sessions/client/blob_encryption.h"
 #include "backup/compression/decompressing_file.h"
 #include "backup/error_codes.h"
+#include "io/streams/forward_only_streams.h"
 #include "io/streams/input_streams.h"
-#include "io/streams/stream_stubs.h"
 #include "support/thrown_error.h"
 #include "support/tree_item_writer.h"
 

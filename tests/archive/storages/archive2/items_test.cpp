@@ -3,11 +3,11 @@
 #include <thread>
 
 #include "archive/format/append_archive.h"
-#include "archive/format/operation.h"
+#include "archive/format/maintenance.h"
 #include "archive/items/readers/item_reference.h"
-#include "archive/storages/archive2/archive2_items.h"
 #include "archive/storages/archive2/attribute.h"
 #include "archive/storages/archive2/item_reader.h"
+#include "archive/storages/archive2/item_writer.h"
 #include "archive/storages/failed_backups.h"
 #include "core/common/exception.h"
 #include "support/folder_archive.h"

@@ -7,7 +7,7 @@
 #include "archive/storages/chains.h"
 #include "backup/crypt/encrypted_file.h"
 #include "core/file/checked_operations.h"
-#include "core/file/memfile.h"
+#include "core/file/memory_file.h"
 #include "support/item_tree.h"
 #include "support/memory_place.h"
 #include "support/place_backup.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "archive/places/single_stream_place.h"
+#include "archive/places/single_file_place.h"
 #include "archive/places/stream_names.h"
 #include "support/memory_place.h"
 #include "support/thrown_error.h"

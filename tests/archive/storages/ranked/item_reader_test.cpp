@@ -9,7 +9,7 @@
 #include "archive/items/readers/item_by_uid_finder.h"
 #include "archive/items/readers/item_reference.h"
 #include "archive/storages/ranked/schema.h"
-#include "core/file/buf_ifile.h"
+#include "core/file/memory_file.h"
 #include "support/item_tree.h"
 #include "support/memory_place.h"
 #include "support/thrown_error.h"

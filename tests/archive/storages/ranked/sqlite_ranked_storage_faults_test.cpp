@@ -7,7 +7,7 @@
 #include "archive/storages/ranked/messages.h"
 #include "core/file/messages.h"
 #include "platform/agent/folder_location.h"
-#include "support/kill_test.h"
+#include "support/disk_faults.h"
 #include "support/memory_place.h"
 #include "support/place_backup.h"
 #include "support/storage_session.h"

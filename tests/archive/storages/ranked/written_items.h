@@ -1,6 +1,6 @@
 #pragma once
 
-#include "archive/storages/ranked/item_header.h"
+#include "archive/storages/ranked/pending_item.h"
 #include "archive/storages/ranked/schema.h"
 #include "support/memory_place.h"
 

@@ -1,0 +1,417 @@
+#include "archive/places/multi_file_place.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "archive/items/messages.h"
+#include "archive/places/generation_stream.h"
+#include "archive/places/messages.h"
+#include "archive/places/meta/redundant_archive_data.h"
+#include "archive/places/stream_names.h"
+#include "archive/places/uncommitted_streams.h"
+#include "core/common/tracing.h"
+#include "core/file/checked_operations.h"
+#include "core/file/file_checks.h"
+#include "core/uri/archive_uri.h"
+#include "io/files/limited_ri_file.h"
+
+namespace VizOdiziv {
+namespace {
+
+using Common::Error;
+using Common::ri_file;
+using Common::rio_file;
+using Common::String;
+
+constexpr char16_t kGenerationStream[] = u"gen";
+
+// ---- The metadata
+
+// What it names may be deleted, so a name must not lead out of the location.
+void CheckRealName(const String& name) {
+    const bool has_folders = name.find(u'/') != name.npos && !Common::IsArlUri(name);
+    if (has_folders || (u"/" + name + u"/").find(u"/../") != name.npos)
+        throw Error(Messages::FileCorrupted);
+}
+
+struct Archive {
+    std::shared_ptr<AppArchiveDataWithRedundancy> data;
+    std::shared_ptr<ArchiveMeta> meta;
+};
+
+// Besides its own metadata, a backup has the second copy of that, and what it wrote into streams.
+uint64_t GetSizeOfOtherStreams(const ArchiveSessionMetaEntry& backup) {
+    return backup.DataSize + backup.Extent;
+}
+
+Archive OpenArchive(const std::shared_ptr<BackupStreamAccessor>& accessor,
+                    const std::shared_ptr<AppArchiveData>& main, const String& name,
+                    bool is_read_only) {
+    const auto data =
+        std::make_shared<AppArchiveDataWithRedundancy>(accessor, main, name, is_read_only);
+    if (!data->Exists()) {
+        if (is_read_only) throw Error(Messages::ArchiveMetadataNotFound);
+        return {data, std::make_shared<ArchiveMeta>(data, GetSizeOfOtherStreams)};
+    }
+    const std::shared_ptr<ri_file> file = data->OpenForRead();
+    const uint64_t size = file->GetSize();
+    Common::EnsureFileObjectValid(*file);
+    StreamDescription description;
+    const auto payload = OpenStreamReader(file, description);
+    const auto meta = std::make_shared<ArchiveMeta>(*payload, size, data, GetSizeOfOtherStreams,
+                                                    description.ArchiveVersion);
+    CheckStreamHeader(*meta, KIND_ARCHIVE_DATA, description);
+    const ArchiveStreamsMeta& streams = *meta->GetStreamsMeta();
+    for (const auto& rows : {streams.GetStreams(), streams.GetDeletedStreams()})
+        for (const ArchiveStreamMetaEntry& row : rows) CheckRealName(row.RealName);
+    return {data, meta};
+}
+
+// Where "site" has its generation stream somebody may have an archive "site_gen", ours or not.
+void CheckGenerationStream(BackupStreamAccessor& accessor, const String& name) {
+    constexpr uint64_t kLargestSize = 4096;
+    if (!accessor.DoesStreamExist(name)) return;
+    const auto file = accessor.OpenStream(name, 0)->OpenForRead();
+    const uint64_t size = file->GetSize();
+    Common::ThrowIfFileFailed(*file);
+    if (size <= kLargestSize) {
+        const auto end = FindLastStreamEnd(*file, 0, size);
+        if (!end || end->description.Kind == KIND_DATA) return;
+    }
+    throw Error(Messages::NoArchiveMetadata, name);
+}
+
+// ---- Files of deleted streams
+
+class StreamRemover {
+public:
+    StreamRemover(BackupStreamAccessor& accessor, const ArchiveMeta& meta, const String& archive)
+        : accessor_(accessor), meta_(meta), archive_(archive) {}
+
+    // A file that is not there, or not the archive's, counts as deleted.
+    void Delete(const ArchiveStreamMetaEntry& stream) {
+        if (accessor_.DoesStreamExist(stream.RealName) && IsOwn(stream))
+            accessor_.DeleteStream(stream.RealName);
+    }
+
+    // Forgets the deleted streams whose files are gone. Unless they are to stay, it deletes those
+    // that it finds.
+    void Purge(bool keep_files) {
+        ArchiveStreamsMeta& streams = *meta_.GetStreamsMeta();
+        std::unordered_set<String> live, seen;
+        for (const ArchiveStreamMetaEntry& row : streams.GetStreams()) live.insert(row.RealName);
+        for (const ArchiveStreamMetaEntry& row : streams.GetDeletedStreams())
+            // Two writers of one stream may leave its file in both lists.
+            if (seen.insert(row.RealName).second &&
+                (live.contains(row.RealName) || IsGone(row, keep_files)))
+                streams.RemoveDeletedStream(row.RealName);
+    }
+
+private:
+    bool IsGone(const ArchiveStreamMetaEntry& stream, bool keep_file) {
+        if (!accessor_.DoesStreamExist(stream.RealName)) return true;
+        if (keep_file) return false;
+        try {
+            Delete(stream);
+            return true;
+        } catch (const Error& error) {
+            Common::TraceErrorAtLevel4(error);
+            return false;
+        }
+    }
+
+    // Main files get copied and renamed, and go on to name the streams of the original.
+    bool IsOwn(const ArchiveStreamMetaEntry& stream) {
+        const size_t owner_end = stream.RealName.rfind(u"_" + stream.Name);
+        const String owner = stream.RealName.substr(0, owner_end);
+        if (owner != archive_ && owner_end != owner.npos &&
+            accessor_.DoesStreamExist(owner + kOldArchiveExtension))
+            return false;
+        try {
+            StreamDescription description;
+            OpenStreamReader(accessor_.OpenStream(stream.RealName, 0)->OpenForRead(), description);
+            return IsStreamHeaderOfArchive(meta_, KIND_DATA, description);
+        } catch (const Error&) {  // it was cut
+            return stream.RealName.starts_with(archive_ + u"_" + stream.Name + u"_");
+        }
+    }
+
+    BackupStreamAccessor& accessor_;
+    const ArchiveMeta& meta_;
+    const String& archive_;
+};
+
+// ---- The place
+
+class MappingArchivePlace final : public SimpleArchivePlaceBase {
+public:
+    MappingArchivePlace(const Archive& archive, const String& name,
+                        std::shared_ptr<BackupStreamAccessor> accessor,
+                        std::shared_ptr<ArchiveLock> lock, uint32_t mode)
+        : lock_(std::move(lock)),
+          mode_(mode),
+          accessor_(std::move(accessor)),
+          name_(name),
+          data_(archive.data),
+          meta_(archive.meta),
+          streams_(*meta_->GetStreamsMeta()),
+          written_(std::make_shared<UncommittedStreams>(accessor_, meta_->GetStreamsMeta())),
+          coordinator_(std::make_shared<StreamBasedDeletionCoordinator>(
+              accessor_, MakeStreamFileName(name_, kGenerationStream), meta_)) {
+        KeepPropertiesIn(meta_->GetRecord());
+        coordinator_->CheckStreamVersion();
+    }
+    ~MappingArchivePlace() override {
+        Common::TraceExceptionOf([&] { Close(); });
+    }
+
+    String GetUri() override { return accessor_->GetUri(); }
+    std::shared_ptr<Common::rio_dir> GetLocationDirectory() override {
+        return accessor_->GetLocationDirectory();
+    }
+
+    std::shared_ptr<ri_file> OpenForRead(const String& name, uint32_t flags) override;
+    std::shared_ptr<rio_file> OpenForWrite(const String& name, uint32_t flags) override;
+    std::shared_ptr<rio_file> OpenForReadWrite(const String& name, uint32_t flags) override;
+
+    void Rename(const String&, const String&) override {
+        throw Error(Messages::OperationNotSupported);
+    }
+    Error CheckDataIntegrity(const String& name) override;
+    bool DoesExist(const String& name) override;
+    void Delete(const String& name) override;
+    bool DeleteAll() override;
+    uint64_t GetSize() override;
+    uint64_t GetSize(const String& name) override {
+        return accessor_->OpenStream(streams_.GetStreamByName(name).RealName, 0)->GetSize();
+    }
+
+    std::shared_ptr<BackupsAccessor> GetBackupsAccessor() override {
+        return meta_->GetBackupsAccessor();
+    }
+    std::shared_ptr<DeletionCoordinator> GetDeletionCoordinator() override { return coordinator_; }
+    std::shared_ptr<TapeSliceEnumerator> GetTapeSliceEnumerator() override {
+        throw Error(Messages::OperationNotSupported);
+    }
+
+    void Commit(const std::optional<Common::Guid>& session_id, bool save) override;
+    void Close() override;
+
+private:
+    void CheckWritable() const {
+        if (IsReadMode(mode_)) throw Error(Messages::ArchiveReadOnly);
+    }
+    void StartDeletion();
+    bool HasFile(const ArchiveStreamMetaEntry& stream) {
+        return !coordinator_->IsMetadataUpdateRequired() ||
+               accessor_->DoesStreamExist(stream.RealName);
+    }
+    StreamRemover GetRemover() { return {*accessor_, *meta_, name_}; }
+    std::shared_ptr<ri_file> OpenFile(const ArchiveStreamMetaEntry& stream,
+                                      StreamDescription& description);
+    void SaveMeta(const std::optional<Common::Guid>& session_id);
+
+    std::shared_ptr<ArchiveLock> lock_;
+    const uint32_t mode_;
+    const std::shared_ptr<BackupStreamAccessor> accessor_;
+    const String name_;
+    const std::shared_ptr<AppArchiveDataWithRedundancy> data_;
+    const std::shared_ptr<ArchiveMeta> meta_;
+    ArchiveStreamsMeta& streams_;
+    const std::shared_ptr<UncommittedStreams> written_;
+    const std::shared_ptr<StreamBasedDeletionCoordinator> coordinator_;
+    bool is_flushed_ = false;  // what was read of the metadata is on the disk
+    enum { OPEN, FAILED, GIVEN_UP, SAVED } transaction_ = OPEN;
+};
+
+// Gives the payload. A stream that is being extended, or whose writer died, has its last end
+// somewhere behind the size that is known of it. It is shown as it lies, since positions in it
+// count from its start.
+std::shared_ptr<ri_file> MappingArchivePlace::OpenFile(const ArchiveStreamMetaEntry& stream,
+                                                       StreamDescription& description) {
+    constexpr uint64_t kSearchedSize = 1 << 20;
+    const std::shared_ptr<ri_file> file = accessor_->OpenStream(stream.RealName, 0)->OpenForRead();
+    try {
+        const auto payload = OpenStreamReader(file, description);
+        CheckStreamHeader(*meta_, KIND_DATA, description);
+        return payload;
+    } catch (const Error& error) {
+        const uint64_t size = file->GetSize();
+        Common::ThrowIfFileFailed(*file);
+        const auto is_own = [&](const StreamEnd& end) {
+            return end.description.Name == stream.Name &&
+                   IsStreamHeaderOfArchive(*meta_, KIND_DATA, end.description);
+        };
+        const uint64_t searched_end = stream.Size + std::min(kSearchedSize, ~stream.Size);
+        const auto end =
+            FindLastStreamEnd(*file, stream.Size, std::min(size, searched_end), is_own);
+        if (!end) throw;
+        Common::TraceErrorAtLevel2(
+            Error(Messages::StreamDamaged, stream.RealName).AddReason(error));
+        description = end->description;
+        file->Rewind();
+        return file;
+    }
+}
+
+std::shared_ptr<ri_file> MappingArchivePlace::OpenForRead(const String& name, uint32_t flags) {
+    constexpr uint64_t kLongestEnd = 5000;
+    const ArchiveStreamMetaEntry stream = streams_.GetStreamByName(name);
+    StreamDescription description;
+    const std::shared_ptr<ri_file> file = OpenFile(stream, description);
+    if (!(flags & STREAM_COMMITTED)) return file;
+    const uint64_t size = file->GetSize();
+    Common::ThrowIfFileFailed(*file);
+    if (size <= stream.Size) return file;
+    // Others may have counted the size in another way. Then no end stands there.
+    const auto end = FindLastStreamEnd(
+        *file, stream.Size, std::min(size, stream.Size + kLongestEnd),
+        [&](const StreamEnd& found) { return found.payload_size == stream.Size; });
+    return end ? CreateLimitedRiFile(file, 0, stream.Size) : file;
+}
+
+std::shared_ptr<rio_file> MappingArchivePlace::OpenForWrite(const String& name, uint32_t flags) {
+    CheckWritable();
+    const uint32_t mode = GetCreationMode(flags);
+    const uint64_t old_size = DoesExist(name) ? GetSize(name) : 0;
+    ArchiveStreamMetaEntry stream;
+    stream.Name = name;
+    const auto file =
+        accessor_->CreateStream(MakeUniqueStreamFileName(name_, name), mode, stream.RealName);
+    written_->Take(stream.RealName, {});
+    CheckRealName(stream.RealName);  // or nobody could open the archive again
+    if (streams_.FindStream(name)) streams_.MarkDeleted(name);
+    return CreateStreamAppender(CreateStreamWriter(file, DescribeStream(*meta_, name, KIND_DATA)),
+                                written_, stream, old_size);
+}
+
+std::shared_ptr<rio_file> MappingArchivePlace::OpenForReadWrite(const String& name, uint32_t) {
+    CheckWritable();
+    ArchiveStreamMetaEntry stream = streams_.GetStreamByName(name);
+    StreamDescription description;
+    OpenFile(stream, description);
+    description.Version = kStreamDescriptionVersion;
+    const auto file = accessor_->OpenStream(stream.RealName, 0)->OpenForWrite();
+    const uint64_t size = file->GetSize();
+    Common::EnsureFileObjectValid(*file);
+    written_->Take(stream.RealName, size);
+    stream.Size = size;  // with the old end, which stays where it is
+    return CreateStreamAppender(CreateStreamWriter(file, description), written_, stream, size);
+}
+
+Error MappingArchivePlace::CheckDataIntegrity(const String& name) {
+    const String real_name = streams_.GetStreamByName(name).RealName;
+    const Error error = CheckStreamIntegrity(accessor_->OpenStream(real_name, 0)->OpenForRead());
+    return error ? Error(Messages::StreamDamaged, real_name).AddReason(error) : error;
+}
+
+bool MappingArchivePlace::DoesExist(const String& name) {
+    const auto stream = streams_.FindStream(name);
+    return stream && HasFile(*stream);
+}
+
+uint64_t MappingArchivePlace::GetSize() {
+    uint64_t size = data_->GetSize();
+    for (const ArchiveStreamMetaEntry& stream : streams_.GetStreams())
+        if (HasFile(stream)) size += accessor_->OpenStream(stream.RealName, 0)->GetSize();
+    return size;
+}
+
+// A power cut must not bring back older metadata once streams are gone because of this one.
+void MappingArchivePlace::StartDeletion() {
+    if (!is_flushed_) data_->FlushToDisk();
+    is_flushed_ = true;
+    coordinator_->StartDeletion();
+}
+
+void MappingArchivePlace::Delete(const String& name) {
+    CheckWritable();
+    const ArchiveStreamMetaEntry stream = streams_.GetStreamByName(name);
+    StartDeletion();
+    streams_.MarkDeleted(name);
+    GetRemover().Delete(stream);
+    streams_.RemoveDeletedStream(stream.RealName);
+}
+
+bool MappingArchivePlace::DeleteAll() {
+    CheckWritable();
+    StartDeletion();
+    streams_.MarkAllDeleted();
+    GetRemover().Purge(false);
+    data_->DeleteSecondCopy();
+    return false;
+}
+
+void MappingArchivePlace::Commit(const std::optional<Common::Guid>& session_id, bool save) {
+    // One that failed, as on a full disk, can still be given up.
+    const bool is_open = transaction_ == OPEN || (transaction_ == FAILED && !save);
+    if (!is_open) throw Error(Messages::TransactionCommitted);
+    if (!save) {
+        transaction_ = GIVEN_UP;
+        return;
+    }
+    CheckWritable();
+    if (coordinator_->IsMetadataUpdateRequired())
+        for (const ArchiveStreamMetaEntry& stream : streams_.GetStreams())
+            if (!accessor_->DoesStreamExist(stream.RealName)) streams_.MarkDeleted(stream.Name);
+    GetRemover().Purge(true);
+    transaction_ = FAILED;  // for good, unless it succeeds now
+    SaveMeta(session_id);
+    transaction_ = SAVED;
+    // The backup exists now, whatever becomes of the space of others.
+    Common::TraceExceptionOf([&] { meta_->GetBackupsAccessor()->DeleteRemovedVolumes(); });
+}
+
+void MappingArchivePlace::SaveMeta(const std::optional<Common::Guid>& session_id) {
+    const std::shared_ptr<rio_file> file = data_->OpenForWrite();
+    const uint64_t start = file->GetSize();
+    Common::EnsureFileObjectValid(*file);
+    if (session_id)
+        meta_->AddSession({*session_id, written_->GetAddedSize(), start});
+    else if (meta_->HasSessions())
+        meta_->UpdateLastSession(written_->GetAddedSize());
+    meta_->SetMetadataUpdateId(coordinator_->GetStreamVersion());
+
+    const auto writer =
+        CreateStreamWriter(file, DescribeStream(*meta_, data_->GetName(), KIND_ARCHIVE_DATA));
+    meta_->Save(*writer);
+    Common::CheckedFlush(*writer);
+}
+
+void MappingArchivePlace::Close() {
+    if (!lock_) return;
+    if (!IsReadMode(mode_) && transaction_ != SAVED)
+        Common::TraceExceptionOf([&] {
+            data_->RollBack();  // if it fails a copy may name the streams, and they must stay
+            written_->RollBack();
+        });
+    lock_.reset();
+}
+
+}  // namespace
+
+std::unique_ptr<ArchivePlace> CreateMappingArchivePlace(
+    std::shared_ptr<AppArchiveData> data, const String& archive_name,
+    std::shared_ptr<BackupStreamAccessor> accessor, std::shared_ptr<ArchiveLock> lock,
+    uint32_t mode) {
+    const bool is_read_only = IsReadMode(mode);
+    const auto open = [&] { return OpenArchive(accessor, data, archive_name, is_read_only); };
+    lock->Lock(is_read_only ? READ_LOCK : WRITE_LOCK);
+    if (!is_read_only)
+        CheckGenerationStream(*accessor, MakeStreamFileName(archive_name, kGenerationStream));
+    Archive archive = open();
+    if (!is_read_only && !archive.meta->GetStreamsMeta()->GetDeletedStreams().empty()) {
+        if (lock->TryLock(EXCLUSIVE_LOCK)) {
+            // While the lock changes its kind, another agent may write.
+            archive = open();
+            archive.data->FlushToDisk();
+            StreamRemover(*accessor, *archive.meta, archive_name).Purge(false);
+        }
+        lock->Lock(WRITE_LOCK);
+        archive = open();
+    }
+    return std::make_unique<MappingArchivePlace>(archive, archive_name, std::move(accessor),
+                                                 std::move(lock), mode);
+}
+
+}  // namespace VizOdiziv

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "archive/places/archive_lock.h"
+#include "archive/places/archive_place.h"
+#include "archive/places/meta/archive_data.h"
+
+// The place of archives that keep each stream in a file of its own:
+//
+//     site.qxf, site_dup.qxf       the archive's metadata, twice: which stream lies in which file
+//     site_rank_0_GUIDa.qxf        a stream; written anew, it gets a new file
+//     site_gen.qxf                 tells whether files were deleted since the metadata was saved
+//
+// Files that no metadata names any more are deleted by the next who opens the archive for writing,
+// if nobody else uses it.
+namespace VizOdiziv {
+
+// `data` is the archive's main file, there or not, and the name that of the archive. An archive
+// that is read has to exist, else ArchiveMetadataNotFound is thrown.
+//
+// Waits for the lock, unless it is held. Take it before you look for the data: what is not there
+// yet may be created by somebody else, and the first commit would then throw ArchiveLocked.
+std::unique_ptr<ArchivePlace> CreateMappingArchivePlace(
+    std::shared_ptr<AppArchiveData> data, const Common::String& archive_name,
+    std::shared_ptr<BackupStreamAccessor> accessor, std::shared_ptr<ArchiveLock> lock,
+    uint32_t mode);
+
+}  // namespace VizOdiziv

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "core/common/error.h"
+
+// The disk here that holds the local copies of the databases is full. What happens when the
+// archive's is stands in archive/places/locations/error_callbacks.h.
+namespace VizOdiziv {
+
+bool IsSqliteFullError(const Common::Error& error);
+
+// A full disk, wherever it stands in the chain, as MetadataVolumeFull with the folder of the
+// databases' local copies; other errors as they are. What has been through here stays.
+Common::Error ProcessSqliteRankedStorageError(const Common::Error& error);
+
+}  // namespace VizOdiziv

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "backup/crypt/secret.h"
+
+namespace Crypto {
+
+// How a password becomes a key. What an entry of the key information holds of it; for new archives
+// these are the numbers of EncryptionParameters (genkey.h).
+//
+//     PBKDF2    logarithm of the iterations | 0 | 0 | 0
+//     scrypt    logarithm of N | r | p | 0
+using DerivationParameters = std::array<uint8_t, 4>;
+
+// Nothing for parameters out of bounds.
+SecretBytes DeriveKey(std::span<const uint8_t> password, std::span<const uint8_t> salt,
+                      const DerivationParameters& parameters);
+
+// How older archives derive keys. Key checks use it too.
+SecretBytes IteratedSha256(std::span<const uint8_t> text, std::span<const uint8_t> salt);
+
+}  // namespace Crypto

@@ -1,0 +1,68 @@
+#include "hostdeck/containers.h"
+
+#include <chrono>
+#include <sstream>
+
+#include "core/common/tracing.h"
+#include "core/process/command.h"
+
+namespace VizOdiziv::Hostdeck {
+namespace {
+
+constexpr std::chrono::seconds kLongestListing(30);
+
+// The roots that "vzlist -o root" prints below a header.
+std::set<std::string> ParseContainerRoots(const std::string& output) {
+    std::set<std::string> roots;
+    std::istringstream lines(output);
+    for (std::string line; std::getline(lines, line) && !lines.eof();)
+        if (line.starts_with('/')) roots.insert(line);
+    return roots;
+}
+
+// The containers of "prlctl list -o envid,uuid": their UUIDs by their ids.
+std::map<std::string, std::string> ParseContainerUuids(const std::string& output) {
+    std::map<std::string, std::string> uuids;
+    std::istringstream lines(output);
+    std::string line;
+    std::getline(lines, line);  // the header
+    while (std::getline(lines, line)) {
+        const size_t open = line.find('{'), close = line.find('}', open);
+        std::string container;
+        std::istringstream(line) >> container;
+        if (close != line.npos) uuids.emplace(container, line.substr(open + 1, close - open - 1));
+    }
+    return uuids;
+}
+
+}  // namespace
+
+bool IsParallelsServer() {
+    std::string output;
+    const int code = Common::RunLimitedCommand(output, "prlctl --version", kLongestListing);
+    if (code == 0) return output.find("prlctl version") != output.npos;
+    Common::TraceTextAtLevel1(
+        u"Hostdeck: TaskManager::IsItParallelsServer: error inprlctl --version. retcode={0} "
+        u"output={1}",
+        code, output);
+    return false;
+}
+
+std::optional<std::set<std::string>> ListContainerRoots() {
+    std::string output;
+    const int code = Common::RunLimitedCommand(output, "vzlist -o root  2>&1", kLongestListing);
+    if (code == 0) return ParseContainerRoots(output);
+    Common::TraceTextAtLevel2(
+        u"FileObserverOnPcs::Update: error in vzlist -o root. retcode={0} output={1}", code,
+        output);
+    return std::nullopt;
+}
+
+std::map<std::string, std::string> ListContainerUuids() {
+    std::string output;
+    const int code =
+        Common::RunLimitedCommand(output, "prlctl list -o envid,uuid --vmtype ct", kLongestListing);
+    return code == 0 ? ParseContainerUuids(output) : std::map<std::string, std::string>();
+}
+
+}  // namespace VizOdiziv::Hostdeck

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+
+// The containers of this machine, as the tools of Virtuozzo list them. Texts are UTF-8. A tool that
+// hangs is ended after half a minute: it must not keep everybody.
+namespace VizOdiziv::Hostdeck {
+
+// Whether this machine has Virtuozzo containers.
+bool IsParallelsServer();
+
+// The folders that containers see as "/"; nothing, with a trace, when the tool fails.
+std::optional<std::set<std::string>> ListContainerRoots();
+
+// The UUIDs of containers by their ids; none when the tool fails.
+std::map<std::string, std::string> ListContainerUuids();
+
+}  // namespace VizOdiziv::Hostdeck

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <set>
+#include <string>
+#include <vector>
+
+#include "core/common/message_id.h"
+#include "core/threads/event.h"
+#include "hostdeck/resource_locks.h"
+
+// Recovery points are mounted by an outside tool, and a script keeps the books: which points are
+// mounted for which container, and since when. "0" is the machine itself. Texts are UTF-8.
+namespace VizOdiziv::Hostdeck {
+
+// What the tool prints: "DEVICE:" lines, each with a "MNTDIR:" line if its folder was mounted.
+struct MountToolOutput {
+    explicit MountToolOutput(const std::string& output);
+
+    std::set<std::string> devices;
+    std::vector<std::string> folders;  // of the devices, in their order
+};
+
+// The tool's own error, out of what it printed when it failed.
+struct HostdeckError;
+HostdeckError ParseMountToolError(const std::string& output);
+
+class Mounts {
+public:
+    // The tool is ended when the event is set.
+    explicit Mounts(Common::Event& stop) : stop_(stop) {}
+
+    // Of the container, whose mounts clean up under one another. Whoever mounts holds it from the
+    // question whether the point is mounted to the end; the purges take it themselves.
+    std::timed_mutex& GetMutex(const std::string& container) { return locks_[container]; }
+
+    // They throw CannotExecute or CannotUnmount when the script fails.
+    void PurgeByPit(int64_t point, const std::string& container);
+    void PurgeAllDevices(const std::string& container);
+    std::vector<std::string> GetMountedFoldersForPit(const std::string& container, int64_t point);
+
+    // The same with what was mounted so long ago, but gives up after a second, with false: a mount
+    // may take half an hour.
+    static constexpr uint32_t kMountTimeout = 1800;  // seconds that a mounted backup may stay
+    bool PurgeByTimeout(uint32_t seconds, const std::string& container);
+
+    // Mounts what the options say and gives the folders, which the tool and its script choose. The
+    // options reach the tool in a file that nobody else can read. Throws HostdeckError with the
+    // tool's error, or once the event is set.
+    using Options = std::vector<std::pair<std::string, std::string>>;
+    std::vector<std::string> MountSlice(const std::string& container, const Options& options);
+
+    // Options files that a killed agent has left.
+    static void DeleteOptionsFiles();
+
+private:
+    void ThrowIfStopped();
+
+    Common::Event& stop_;
+    ResourceLocks locks_;
+};
+
+}  // namespace VizOdiziv::Hostdeck

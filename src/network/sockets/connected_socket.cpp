@@ -1,0 +1,267 @@
+#include "network/sockets/connected_socket.h"
+
+#include <netinet/tcp.h>
+#include <sys/uio.h>
+#include <sys/un.h>
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cerrno>
+
+#include "core/common/tracing.h"
+#include "network/sockets/messages.h"
+#include "network/sockets/pipe_objects.h"
+#include "network/sockets/wake_up.h"
+
+namespace Network {
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+
+// A log-on takes a few steps. It may last as long as so many waits, however the peer spreads them:
+// otherwise one that sends a byte at a time would hold the caller for ever.
+constexpr int kLogonWaits = 5;
+
+template <class Value>
+bool SetOption(int descriptor, int level, int option, const Value& value) {
+    return !setsockopt(descriptor, level, option, &value, sizeof(value));
+}
+
+iovec MakePiece(ConstBytes data) { return {const_cast<uint8_t*>(data.data()), data.size()}; }
+
+// Takes what went through off the front of the pieces.
+template <size_t Count>
+void Skip(std::array<iovec, Count>& pieces, size_t size) {
+    for (iovec& piece : pieces) {
+        const size_t part = std::min(size, piece.iov_len);
+        piece.iov_base = static_cast<uint8_t*>(piece.iov_base) + part;
+        piece.iov_len -= part;
+        size -= part;
+    }
+}
+
+// Whether the machine at the other end has answered in that time. A local one always has.
+bool HasAnswered(int socket, milliseconds time) {
+    tcp_info info;
+    socklen_t size = sizeof(info);
+    return getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) != 0 ||
+           milliseconds(info.tcpi_last_ack_recv) < time;
+}
+
+// A socket of the system that never blocks there: each direction waits for the socket, for whoever
+// interrupts it, and for its time to run out.
+class PollingSocket final : public StreamSocket, public PolledSocket {
+public:
+    PollingSocket(Common::Descriptor descriptor, uint32_t type,
+                  milliseconds patience = kMachinePatience)
+        : descriptor_(std::move(descriptor)), type_(type), patience_(patience) {
+        SetNoDelay(true);
+    }
+
+    bool SetNoDelay(bool on) override {
+        return type_ == PipeSocketType ||
+               SetOption(GetDescriptor(), IPPROTO_TCP, TCP_NODELAY, int{on});
+    }
+
+    bool SetKeepAlive() override {
+        if (type_ == PipeSocketType) return true;
+        const int socket = GetDescriptor();
+        return SetOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1) &&
+               SetOption(socket, IPPROTO_TCP, TCP_KEEPIDLE, 60) &&
+               SetOption(socket, IPPROTO_TCP, TCP_KEEPINTVL, 10) &&
+               SetOption(socket, IPPROTO_TCP, TCP_KEEPCNT, 6);
+    }
+
+    void SetTimeouts(milliseconds send, milliseconds receive) override {
+        sending_.Timeout = send;
+        receiving_.Timeout = receive;
+        end_ = steady_clock::time_point::max();
+    }
+
+    void BeginLogon(milliseconds timeout) {
+        SetTimeouts(timeout, timeout);
+        if (timeout.count()) end_ = steady_clock::now() + kLogonWaits * timeout;
+    }
+
+    bool Send(ConstBytes first, ConstBytes second, ConstBytes third) override;
+    size_t Receive(MutableBytes first, MutableBytes second, bool partial) override;
+
+    bool Interrupt() override {
+        if (sends_no_more_) has_ended_ = true;
+        sending_.Interruption.Signal();
+        receiving_.Interruption.Signal();
+        return true;
+    }
+
+    void ShutdownSend() override {
+        sends_no_more_ = true;
+        shutdown(GetDescriptor(), SHUT_WR);
+    }
+
+    void Serialize(std::vector<uint8_t>& state, Common::Descriptor& descriptor) override {
+        state = {static_cast<uint8_t>(type_)};
+        descriptor = std::move(descriptor_);
+    }
+
+    bool WaitUntilReady(bool to_send) override {
+        return !has_ended_ && WaitFor(to_send ? sending_ : receiving_);
+    }
+    int GetDescriptor() const override { return descriptor_.Get(); }
+    uint32_t GetType() const override { return type_; }
+
+private:
+    struct Direction {
+        const short Events;
+        WakeUp Interruption{};
+        std::atomic<milliseconds> Timeout{};  // 0: none
+    };
+
+    bool WaitFor(Direction& direction);
+
+    Common::Descriptor descriptor_;
+    const uint32_t type_;
+    const milliseconds patience_;
+    std::atomic<bool> sends_no_more_ = false;
+    std::atomic<bool> has_ended_ = false;
+    std::atomic<steady_clock::time_point> end_ = steady_clock::time_point::max();
+    Direction sending_{POLLOUT};
+    Direction receiving_{POLLIN | POLLPRI};
+};
+
+// False when the call that waits has to end.
+bool PollingSocket::WaitFor(Direction& direction) {
+    constexpr auto kNever = steady_clock::time_point::max();
+    const milliseconds timeout = direction.Timeout;
+    steady_clock::time_point deadline = end_;
+    if (timeout.count()) deadline = std::min(deadline, steady_clock::now() + timeout);
+    // Without a limit, a send looks now and then whether the machine at the other end still lives.
+    const bool checks_machine = deadline == kNever && &direction == &sending_;
+    if (checks_machine) deadline = steady_clock::now() + patience_ / 5;
+    const bool is_limited = deadline != kNever;
+    std::array<pollfd, 2> entries{direction.Interruption.GetEntry(),
+                                  pollfd{GetDescriptor(), direction.Events, 0}};
+    int ready;
+    do {
+        const auto left = std::chrono::ceil<milliseconds>(deadline - steady_clock::now());
+        ready = poll(entries.data(), entries.size(),
+                     is_limited ? static_cast<int>(std::max(left.count(), 0L)) : -1);
+    } while (ready < 0 && errno == EINTR);
+    if (ready > 0) return !direction.Interruption.Take();
+    if (ready == 0 && checks_machine && HasAnswered(GetDescriptor(), patience_)) return true;
+
+    // A peer that lets the time run out counts as dead, in both directions.
+    if (ready < 0) Common::TraceTextMessage(1, 3, 0x3042F, "poll() failed.");
+    ShutdownSend();
+    Interrupt();
+    return false;
+}
+
+bool PollingSocket::Send(ConstBytes first, ConstBytes second, ConstBytes third) {
+    std::array pieces{MakePiece(first), MakePiece(second), MakePiece(third)};
+    msghdr message{};
+    message.msg_iov = pieces.data();
+    message.msg_iovlen = pieces.size();
+
+    const size_t size = first.size() + second.size() + third.size();
+    for (size_t sent = 0; sent < size;) {
+        if (sends_no_more_) return false;
+        const ssize_t count = sendmsg(GetDescriptor(), &message, MSG_NOSIGNAL | MSG_DONTWAIT);
+        if (count >= 0) {
+            sent += count;
+            Skip(pieces, count);
+            continue;
+        }
+        if (errno == EINTR) continue;
+        const bool is_full = errno == EAGAIN;
+        if (is_full && WaitFor(sending_)) continue;
+
+        if (!is_full) Common::TraceTextMessage(1, 3, 0, "send() failed.");
+        if (!is_full || sent > 0) sends_no_more_ = true;  // the peer would take it for the rest
+        return false;
+    }
+    return true;
+}
+
+size_t PollingSocket::Receive(MutableBytes first, MutableBytes second, bool partial) {
+    std::array pieces{MakePiece(first), MakePiece(second)};
+    msghdr message{};
+    message.msg_iov = pieces.data();
+    message.msg_iovlen = pieces.size();
+
+    const size_t size = first.size() + second.size();
+    size_t received = 0;
+    while (received < size && !has_ended_ && steady_clock::now() < end_.load()) {
+        const ssize_t count = recvmsg(GetDescriptor(), &message, MSG_DONTWAIT);
+        if (count > 0) {
+            received += count;
+            if (partial) break;
+            Skip(pieces, count);
+            continue;
+        }
+        if (count == 0) break;
+        if (errno == EINTR) continue;
+        const bool is_empty = errno == EAGAIN;
+        if (is_empty && WaitFor(receiving_)) continue;
+
+        if (!is_empty) {
+            Common::TraceTextMessage(1, 3, 0, "recv() failed.");
+            sends_no_more_ = true;
+        }
+        break;
+    }
+    return received;
+}
+
+Common::Descriptor CreateSocket(int family) {
+    return Common::Descriptor(socket(family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+}
+
+// The socket's own time-out holds for connecting alone: later calls never block in the system.
+bool Connect(const Common::Descriptor& socket, const SocketAddress& address, milliseconds timeout) {
+    const timeval limit{.tv_sec = timeout.count() / 1000, .tv_usec = timeout.count() % 1000 * 1000};
+    SetOption(socket.Get(), SOL_SOCKET, SO_SNDTIMEO, limit);
+    int result;
+    do {
+        result = connect(socket.Get(), address.Get(), address.GetLength());
+    } while (result < 0 && errno == EINTR);
+    return !result;
+}
+
+}  // namespace
+
+std::shared_ptr<StreamSocket> CreateInterruptibleSocket(Common::Descriptor descriptor,
+                                                        uint32_t type, milliseconds patience) {
+    return std::make_shared<PollingSocket>(std::move(descriptor), type, patience);
+}
+
+std::shared_ptr<StreamSocket> ConnectTcp(const SocketAddress& address, milliseconds timeout) {
+    Common::Descriptor descriptor = CreateSocket(address.GetFamily());
+    if (!descriptor || !Connect(descriptor, address, timeout)) return nullptr;
+    auto socket = std::make_shared<PollingSocket>(std::move(descriptor), TcpSocketType);
+    socket->BeginLogon(timeout);
+    return socket;
+}
+
+std::shared_ptr<StreamSocket> ConnectToNamedPipe(const std::string& name, uint32_t value,
+                                                 milliseconds timeout) {
+    const std::string path = name.starts_with('/') ? name : "/var/run/" + name;
+    if (path.size() >= sizeof(sockaddr_un::sun_path))
+        throw Common::Error(Messages::SocketNotCreated);
+    Common::Descriptor descriptor = CreateSocket(AF_UNIX);
+    const auto fail = [](const Common::RaisedText& text) {
+        Common::Error error(text);
+        throw Common::AddPosixError(error, errno);
+    };
+    if (!descriptor) fail(Messages::SocketNotCreated);
+    const SocketAddress address = ResolveAddresses(path, AF_UNIX).front();
+    if (!Connect(descriptor, address, timeout)) fail(Messages::ConnectionAttemptFailed);
+
+    auto pipe = std::make_shared<PollingSocket>(std::move(descriptor), PipeSocketType);
+    pipe->BeginLogon(timeout);
+    pipe->Send(AsBytes(value), {}, {});
+    return pipe;
+}
+
+}  // namespace Network

@@ -1,8 +1,0 @@
-#include "service/catalogue_operations.h"
-
-using namespace Dml::Operation;
-
-[[maybe_unused]] static const bool registered =
-    Por::RegisterDtoObjects<Definition, CreateObject, UpdateObject, DeleteObject, UpdateByPattern,
-                            DeleteByPattern, StoreOrUpdate, StoreOrConsolidate, CreateIfNotExist,
-                            ConsolidateIfExists, BatchOperation>();

@@ -1,0 +1,249 @@
+#include "archive/places/locations/open_place.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "archive/items/open_parameters.h"
+#include "archive/places/locations/location_settings.h"
+#include "archive/places/locations/tape_slices.h"
+#include "archive/places/raw_stream_place.h"
+#include "core/file/messages.h"
+#include "io/enumerators.h"
+#include "platform/agent/folder_location.h"
+#include "support/folder_locks.h"
+#include "support/place_backup.h"
+#include "support/temporary_folder.h"
+#include "support/thrown_error.h"
+
+namespace VizOdiziv {
+namespace {
+
+using Common::Error;
+using Common::Guid;
+using Common::String;
+using Names = std::vector<std::string>;
+
+// A tape whose archives are files of a folder: "site" has the stream "1.site".
+class FolderTape final : public Backup::BackupLocation,
+                         public Backup::LocationTraits,
+                         public Backup::MultiFullArchiveFactory,
+                         public Backup::MultiFullArchive {
+public:
+    explicit FolderTape(const std::string& path) : path_(path), folder_(OpenFolderLocation(path)) {}
+
+    void SetBackupOptions(const Backup::BackupOptions& options) override {
+        folder_->SetBackupOptions(options);
+    }
+    Backup::BackupOptions GetBackupOptions() override { return folder_->GetBackupOptions(); }
+    String GetUri() override { return u"atis:/tape"; }
+    String GetPath() override { return GetUri(); }
+    std::shared_ptr<Backup::LocationTraits> GetTraits() override { return Copy(); }
+    std::shared_ptr<Backup::LocationFolder> GetFolder() override { return folder_->GetFolder(); }
+    std::shared_ptr<Common::rio_dir> GetRootDirectory() override { return nullptr; }
+    std::unique_ptr<Backup::Impl::ArchiveData> CreateArchiveData(const String& name) override {
+        return folder_->CreateArchiveData(u"1." + name);
+    }
+    std::unique_ptr<Backup::Impl::ArchiveData> OpenArchiveData(const String& name) override {
+        return folder_->OpenArchiveData(name.starts_with(u"1.") ? name : u"1." + name);
+    }
+    std::shared_ptr<Backup::ListedArchive> FindArchive(const String&, const String&) override {
+        return nullptr;
+    }
+    std::unique_ptr<BackupLocation> Clone() override { return std::make_unique<FolderTape>(path_); }
+    std::shared_ptr<void> GetInterface(uint32_t id) override {
+        if (id != Backup::MultiFullArchiveFactory::kId) return nullptr;
+        return std::shared_ptr<Backup::MultiFullArchiveFactory>(Copy());
+    }
+
+    bool IsTape() override { return true; }
+    bool IsNewFormatLocation() override { return false; }
+    bool SupportsOnlyNewFormat() override { return false; }
+
+    std::shared_ptr<Backup::MultiFullArchive> OpenArchive(const String& name) override {
+        if (!std::filesystem::exists(path_ + "/1." + Common::Utf8FromUtf16(name.c_str())))
+            return nullptr;
+        auto archive = Copy();
+        archive->name_ = name;
+        return archive;
+    }
+    String GetName() override { return name_; }
+    std::map<String, String> GetArchiveInfo() override { return {{u"resource-name", u"server"}}; }
+    std::shared_ptr<DataEnumerator<String>> EnumMultiFullArchiveStreamIDs() override {
+        return MakeContainerEnumerator(std::vector<String>{u"1." + name_});
+    }
+    std::shared_ptr<DataEnumerator<Guid>> EnumSlices() override {
+        return MakeContainerEnumerator(std::vector<Guid>{{2}, {1}});
+    }
+
+private:
+    std::shared_ptr<FolderTape> Copy() const { return std::make_shared<FolderTape>(path_); }
+
+    const std::string path_;
+    const std::unique_ptr<BackupLocation> folder_;
+    String name_;
+};
+
+struct ArchiveManager final : ArchiveManagement::BackupApiFacade {
+    std::shared_ptr<Backup::BackupLocation> OpenLocation(
+        const String&, const Common::Credentials&, std::unique_ptr<Backup::BackupOptions> options,
+        const Backup::OperationSettings&,
+        const Common::Ref<ArchiveManagement::Messenger>&) override {
+        if (IsTape)
+            Location = std::make_shared<FolderTape>(Folder.Path());
+        else
+            Location = OpenFolderLocation(Folder.Path());
+        if (options) Location->SetBackupOptions(*options);
+        return Location;
+    }
+    std::unique_ptr<Backup::BackupOptions> CreateBackupOptions() override {
+        return std::make_unique<Backup::BackupOptions>();
+    }
+    Common::Ref<ArchiveManagement::Messenger> CreateMessenger(uint32_t) override {
+        return Common::Ref<ArchiveManagement::Messenger>(new ArchiveManagement::Messenger);
+    }
+
+    Names GetFiles() const {
+        Names names;
+        for (const auto& entry : std::filesystem::directory_iterator(Folder.Path()))
+            names.push_back(entry.path().filename());
+        std::ranges::sort(names);
+        return names;
+    }
+
+    const TemporaryFolder Folder;
+    bool IsTape = false;
+    std::shared_ptr<Backup::BackupLocation> Location;
+};
+
+class PlaceAccessors : public testing::Test {
+protected:
+    std::unique_ptr<ArchivePlace> Open(uint32_t mode,
+                                       const ArchiveOpenParameters& parameters = {}) {
+        return CreateArchivePlaceOverBackupLocationAccessorFactory(
+                   manager_, u"/somewhere", {}, CreateArchiveNullLockFactory(),
+                   CreateDefaultMessengerFactory(),
+                   [this](ArchivePlace&, const String& name) { removed_ = name; })
+            ->CreateAccessor()
+            ->Open(u"site", mode, parameters, CreateStandardCanceller(), nullptr);
+    }
+
+    ArchiveManager manager_;
+    String removed_;
+};
+
+TEST_F(PlaceAccessors, FoldersHaveAFileForEachStream) {
+    WriteBackup(*Open(MODE_APPEND), "one");
+    const auto place = Open(MODE_READ);
+    EXPECT_EQ(ReadStream(*place, u"new"), "one");
+    EXPECT_FALSE(place->IsCloudOrTapeLocation());
+    EXPECT_GT(manager_.GetFiles().size(), 2u);
+    EXPECT_EQ(manager_.Location->GetBackupOptions().Enumeration, 0u);
+}
+
+TEST_F(PlaceAccessors, NewArchivesHaveTheirStreamsAsTheyAre) {
+    ArchiveOpenParameters parameters;
+    parameters.OpenFlag = true;
+    const auto place = Open(MODE_APPEND, parameters);
+    WriteStream(*place->OpenForWrite(u"site.qxfx.meta", STREAM_NEW_FORMAT | STREAM_CACHED), "text");
+    EXPECT_EQ(manager_.GetFiles(), Names{"site.qxfx.meta"});
+    EXPECT_EQ(ReadStream(*place, u"site.qxfx.meta"), "text");
+    place->Rename(u"site.qxfx.meta", u"other");
+    EXPECT_FALSE(place->DoesExist(u"site.qxfx.meta"));
+    place->Commit({}, true);
+    EXPECT_TRUE(place->DeleteAll());
+    EXPECT_EQ(removed_, u"site.qxfx");
+    EXPECT_EQ(ThrownError([&] { Open(MODE_READ, parameters)->Delete(u"other"); }).GetCode(),
+              0x15E0006u);
+}
+
+TEST_F(PlaceAccessors, TapesHaveOneFileForAnArchive) {
+    manager_.IsTape = true;
+    ArchiveOpenParameters parameters;
+    parameters.WriteOptions.emplace();
+    parameters.WriteOptions->TapeOptions.emplace();
+    parameters.WriteOptions->TapeOptions->TapeSetNamePattern = u"[Resource Name] [Backup Type]";
+    WriteBackup(*Open(MODE_APPEND, parameters), "one");
+    WriteBackup(*Open(MODE_APPEND, parameters), "two");
+    EXPECT_EQ(manager_.GetFiles(), Names{"1.site"});
+    EXPECT_EQ(manager_.Location->GetBackupOptions().TapeSetName, u"server full");
+
+    const auto place = Open(MODE_READ);
+    EXPECT_EQ(ReadStream(*place, u"new"), "two");
+    EXPECT_TRUE(place->IsCloudOrTapeLocation());
+    std::vector<Guid> ids{{3}};
+    place->GetTapeSliceEnumerator()->GetSliceIds(u"site", ids);
+    EXPECT_EQ(ids, (std::vector<Guid>{{1}, {2}, {3}}));
+    EXPECT_EQ(
+        ThrownError([&] { place->GetTapeSliceEnumerator()->GetSliceIds(u"x", ids); }).GetCode(),
+        0x1650012u);
+
+    parameters.WriteOptions->CopiesReferencedItems = true;
+    EXPECT_EQ(ThrownError([&] { Open(MODE_APPEND, parameters); }).GetCode(), 0x1650014u);
+}
+
+TEST_F(PlaceAccessors, ServeArchiveDataThatIsOpen) {
+    const std::shared_ptr<Backup::Impl::ArchiveData> data =
+        OpenFolderLocation(manager_.Folder.Path())->CreateArchiveData(u"site.qxf");
+    const auto open = [&](uint32_t mode, bool exists) {
+        return CreateArchivePlaceOverArchiveDataAccessorFactory(data, exists,
+                                                                CreateArchiveNullLockFactory(), {})
+            ->CreateAccessor()
+            ->Open(u"site", mode, {}, CreateStandardCanceller(), nullptr);
+    };
+    WriteBackup(*open(MODE_APPEND, false), "one");
+    const Error error = ThrownError([&] { WriteBackup(*open(MODE_APPEND, false), "two"); });
+    EXPECT_EQ(error.GetCode(), 0x1650008u) << "it exists by now";
+    EXPECT_EQ(ReadStream(*open(MODE_READ, true), u"new"), "one");
+}
+
+TEST_F(PlaceAccessors, LockArchiveDataByTheNameOfItsArchive) {
+    const auto locks = std::make_shared<FolderLocks>(manager_.Folder.Path());
+    const auto lock = locks->CreateLock(u"site2");
+    lock->Lock(WRITE_LOCK);
+    const std::shared_ptr<Canceller> canceller = CreateStandardCanceller();
+    canceller->Cancel();
+    const struct {
+        String file, name;
+    } cases[] = {{u"site2.qxf", u"site2"},  // which could be a volume of "site", too
+                 {u"site2-0001.qxfx", u"another"}};
+    for (const auto& c : cases) {
+        const auto accessor =
+            CreateArchivePlaceOverArchiveDataAccessorFactory(
+                OpenFolderLocation(manager_.Folder.Path())->CreateArchiveData(c.file), false, locks,
+                {})
+                ->CreateAccessor();
+        EXPECT_EQ(ThrownError([&] {
+                      accessor->Open(c.name, MODE_APPEND, {}, canceller, nullptr);
+                  }).GetCode(),
+                  Messages::Canceled.code)
+            << Common::Utf8FromUtf16(c.file);
+    }
+}
+
+TEST(LocationSettings, FollowTheKindOfLocation) {
+    const TemporaryFolder folder;
+    ArchiveOpenParameters parameters;
+    EXPECT_EQ(MakeStreamWriteSettings(parameters, *OpenFolderLocation(folder.Path())).SpeedLimit,
+              0);
+    EXPECT_EQ(CreateOperationSettings(parameters, true).RetryCount, 30u);
+    EXPECT_FALSE(
+        ConvertSessionOptions(parameters, true, false, std::make_unique<Backup::BackupOptions>()));
+
+    parameters.WriteOptions.emplace();
+    parameters.WriteOptions->SpeedForKind1 = {1, 512};
+    parameters.WriteOptions->SpeedForKinds2And3 = {0, 40};
+    parameters.WriteOptions->BackupType = 4;
+    parameters.WriteOptions->ProxyServer.emplace();
+    EXPECT_EQ(MakeStreamWriteSettings(parameters, *OpenFolderLocation(folder.Path())).SpeedLimit,
+              524288);
+    const auto options =
+        ConvertSessionOptions(parameters, false, true, std::make_unique<Backup::BackupOptions>());
+    ASSERT_TRUE(options);
+    EXPECT_TRUE(options->IsNewFormat);
+    EXPECT_EQ(options->BackupKind, 5u);
+    EXPECT_EQ(options->ProxyServer.Port, 80);
+}
+
+}  // namespace
+}  // namespace VizOdiziv

@@ -1,0 +1,52 @@
+#include "hostdeck/requests/mount_tool.h"
+
+#include <gmock/gmock.h>
+
+#include "hostdeck/hostdeck_error.h"
+#include "hostdeck/requests/messages.h"
+#include "support/blocked_call.h"
+#include "support/thrown_error.h"
+
+namespace VizOdiziv::Hostdeck {
+namespace {
+
+using testing::ElementsAre;
+
+TEST(Mounts, WaitForThoseOfTheSameContainerAlone) {
+    Common::Event stop(true, false);
+    Mounts mounts(stop);
+    const auto purge = [&](const char* container) {
+        return ThrownError([&] { mounts.PurgeAllDevices(container); }).GetCode();
+    };
+    std::unique_lock mount(mounts.GetMutex("101"));
+    auto waiting = BlockedCall([&] { return purge("101"); });
+    EXPECT_FALSE(mounts.PurgeByTimeout(1800, "101"));
+    EXPECT_EQ(purge("102"), Messages::CannotExecute.code) << "there is no script";
+    EXPECT_TRUE(IsBlocked(waiting));
+    mount.unlock();
+    EXPECT_EQ(waiting.get(), Messages::CannotExecute.code);
+}
+
+TEST(Mounts, ReadWhatTheToolPrints) {
+    const MountToolOutput output(
+        "MNTDIR:/none\nDEVICE:b\nx DEVICE:a\nMNTDIR:/old\nDM\nMNTDIR:/m n\nDEVICE:c");
+    EXPECT_THAT(output.devices, ElementsAre("a", "b", "c"));
+    EXPECT_THAT(output.folders, ElementsAre("/m n"));
+
+    const struct {
+        std::string output;
+        int32_t code;
+        Common::String message;
+    } failures[] = {
+        {"x\n| eRRor 0x29B1396 : Wrong: no\r\ny", -32012, u"Wrong: no"},
+        {"Error 0x1: first\nError 40014:last\nError\n", -32009, u"last"},
+        {"Error 0xG: x\n Error 1: x", kInternalError, u"Error 0xG: x\n Error 1: x"},
+    };
+    for (const auto& [text, code, message] : failures) {
+        EXPECT_EQ(ParseMountToolError(text).Code, code) << text;
+        EXPECT_EQ(ParseMountToolError(text).Message, message) << text;
+    }
+}
+
+}  // namespace
+}  // namespace VizOdiziv::Hostdeck
