@@ -91,7 +91,7 @@ struct ArchiveOpenParameters {
     PropertyTree SessionOptions;    // for the functions below, and others
     uint32_t ArchiveVersion = 8;    // the newest that can be opened
     uint32_t AuxiliaryVersion = 8;  // the one that the client was made for
-    bool OpenFlag = false;          // the archive is in the new format
+    bool OpenFlag = false;          // the archive is "*.qxfx", which is refused
 };
 
 // How fast a location is written: 1 is a folder of this machine, 2 another one, 3 another agent.

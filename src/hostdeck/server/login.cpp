@@ -2,8 +2,10 @@
 #include "core/common/find_component.h"
 #include "core/common/tracing.h"
 #include "core/text/base64.h"
+#include "core/text/format.h"
 #include "hostdeck/json.h"
 #include "hostdeck/server/management_server.h"
+#include "hostdeck/server/messages.h"
 #include "hostdeck/settings.h"
 
 // How the add-on logs in to the consoles.
