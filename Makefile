@@ -1,4 +1,4 @@
-# make test    installs what is missing, builds and runs all tests (SANITIZE=thread: those of threads)
+# make test    installs what is missing, builds and runs all tests (SANITIZE=thread: THREAD_TESTS)
 # make bench   measures against the libraries that one would otherwise take
 # make run     builds the module and serves it in the agent stand-in until Ctrl-C; what that and its
 #              management server know are the files in DATA, which is made if it isn't there

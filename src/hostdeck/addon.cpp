@@ -93,9 +93,7 @@ void HostdeckAddon::Run() {
     Authorize();
     for (uint32_t turn = 0;;) {
         bool is_purged = true;
-        const auto purge = [&] {
-            is_purged = mounts_.PurgeByTimeout(Mounts::kMountTimeout, kHost);
-        };
+        const auto purge = [&] { is_purged = mounts_.PurgeByTimeout(Mounts::kLongestStay, kHost); };
         if (turn % kPurgePeriod == 0) TraceFailureOf(purge);
         if (is_purged) ++turn;  // else it is tried again
         if (!settings_.Update()) {

@@ -62,7 +62,8 @@ private:
 
     HostdeckError GetResourcePlanId(const HostdeckResource& resource, std::string& plan_id);
 
-    // ---- Backups and what opens them (backup_access.cpp). Failures are thrown.
+    // ---- Backups and what opens them (backup_access.cpp, backup_credentials.cpp).
+    // Failures are thrown.
 
     AccessManagement::Facade::PersistentProfile GetOwnerProfile(const std::string& plan_id);
     AccessManagement::ProfileCredentials ResolveCredentialsForSlice(

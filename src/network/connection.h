@@ -66,7 +66,7 @@ public:
 
     virtual void SetConnectionStatusHandler(ConnectionStatusHandler* handler) = 0;
     virtual void SetConnectionRequestHandler(ConnectionRequestHandler* handler) = 0;
-    virtual void Start() = 0;  // receives from now on; throws 2 when no thread can be had
+    virtual void Start() = 0;  // receives from now on; throws when no thread can be had
     virtual void Close() = 0;
     virtual bool IsConnected() const = 0;
 

@@ -47,7 +47,7 @@ struct SessionCheck {
     std::chrono::milliseconds Interval{};
 };
 
-// Throws 2 when no thread can be had.
+// Throws when no thread can be had.
 std::shared_ptr<Session> CreateSession(std::shared_ptr<StreamSocket> socket,
                                        IncomingChannelHandler handler = {},
                                        SessionCheck check = {});

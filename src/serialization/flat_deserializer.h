@@ -8,8 +8,9 @@
 namespace Serialization {
 
 // Reads the fields of a flat record in the order in which they were written. It checks each tag and
-// each type and throws for others. Records come from disks and peers: a length that lies costs no
-// more memory than there is data. After an error the reader is of no use.
+// each type and throws for others; what follows the last field that is asked for isn't looked at.
+// Records come from disks and peers: a length that lies costs no more memory than there is data.
+// After an error the reader is of no use.
 //
 // With the flag Headerless the record may have a header or not. The first value tells: where it is
 // not of the expected type, or begins like a header, the record is read again from its start, with

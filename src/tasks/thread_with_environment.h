@@ -15,7 +15,7 @@ namespace Async {
 AsyncService* GetAsyncServiceInstance();
 
 // Starts a thread in the given environment; without one, in that of the calling thread at this
-// moment. Throws the error 7 when no thread can be had.
+// moment. Throws when no thread can be had.
 std::shared_ptr<Common::ThreadAccessor> CreateThreadWithEnvironment(
     std::function<void()> job, uint32_t priority = Common::NormalPriority,
     std::shared_ptr<ThreadEnvironment> environment = nullptr);

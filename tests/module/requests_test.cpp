@@ -287,6 +287,16 @@ TEST_F(RequestsTest, SurviveTheServersFailures) {
     fail(R"("request": "/groups/", "status": 401, "answer": {})");
     EXPECT_EQ(Ask(provider, kHost, kMethod), answer) << "logs in again";
 
+    // While nobody knows whether a resource has a plan, it gets no other one.
+    const char kOn[] = R"({"isEnabled": true})";
+    EXPECT_EQ(Ask(provider, kWithBackups, "configureBackup", R"({"isEnabled": false})"), "{}");
+    for (const char* request : {"get_applicable_plans", "POST /bc/api/subscriptions", "?subscr"}) {
+        fail(R"("status": 500, "answer": "", "request": ")" + std::string(request) + '"');
+        EXPECT_THAT(Ask(provider, kWithBackups, "configureBackup", kOn), StartsWith("-32603 "));
+    }
+    EXPECT_EQ(Ask(provider, kWithBackups, "configureBackup", kOn), "{}");
+    EXPECT_EQ(provider.ReadJson("server/plans.json").size(), 2u);
+
     provider.server.Stop(SIGKILL);
     EXPECT_THAT(Ask(provider, kHost, kMethod), StartsWith("-32"));
     provider.StartServer();

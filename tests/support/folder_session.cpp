@@ -10,7 +10,7 @@
 #include <mutex>
 
 #include "archive/items/archive_session_info.h"
-#include "archive/items/property_names.h"
+#include "archive/items/backup_properties.h"
 #include "archive/items/readers/item_reference.h"
 #include "archive/places/locations/location_stream_accessor.h"
 #include "archive/places/multi_file_place.h"

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "network/browsing/computer_entry.h"
-#include "network/sockets/framed_connection.h"
+#include "network/sockets/logon_messages.h"
 
 // Another agent, on a free port of 127.0.0.1: it can be found and logged on to, with TLS and
 // without.

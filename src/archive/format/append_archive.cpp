@@ -78,6 +78,13 @@ void AppendArchiveImpl::Save() {
     saved_.push_back(std::move(append_));
 }
 
+// What lies behind the data that items use may have been freed.
+bool AppendArchiveImpl::HasLostData() {
+    constexpr uint32_t kDataEnd = 3;
+    RiFilesInputArchive& input = GetAppend().input;
+    return !input.GetInputDataStreamManager()->HasUnits(0, input.GetDataSize(kDataEnd));
+}
+
 // ---- The new session
 
 std::shared_ptr<Item> AppendArchiveImpl::CreateSubitem() {
@@ -112,6 +119,7 @@ std::shared_ptr<Item> AppendArchiveImpl::GetMemorizedItem(uint64_t id) {
 std::shared_ptr<Item> AppendArchiveImpl::FindSubitem(uint64_t id) {
     RiFilesInputArchive& input = GetAppend().input;
     const std::lock_guard lock(input.GetMutex());
+    if (input.GetInvalidateItemsSupp().IsItemInvalidated(id)) return nullptr;
     return WrapItem(input.GetRoot()->FindSubitem(id));
 }
 

@@ -25,9 +25,7 @@ public:
     void Close() override { Save(); }
 
     bool IsDamaged() override { return GetAppend().input.GetMetadataEnd().IsDamaged(); }
-    bool HasLostData() override {
-        return !GetAppend().input.GetInputDataStreamManager()->HasLastUnit();
-    }
+    bool HasLostData() override;
     ArchiveOptions& GetArchiveOptions() override { return *options_; }
     void Save() override;
     std::shared_ptr<Item> GetLastSubitem() override;

@@ -14,7 +14,8 @@ enum ArchiveLockKind : uint32_t {
 
 // The lock of one archive, between all processes and sessions that use it. It is released when the
 // object goes. Who asks for another kind gives up the one that he holds first, so after a refusal
-// he holds none. The places take it when they are made: multi_file_place.h, single_file_place.h.
+// he holds none. The places take it when they are made; how long one waits for it is decided in
+// locations/open_place.cpp.
 class ArchiveLock {
 public:
     virtual void Lock(uint32_t kind) = 0;     // waits

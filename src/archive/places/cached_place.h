@@ -5,6 +5,10 @@
 
 namespace VizOdiziv {
 
+// Of the cache that each session has.
+constexpr uint64_t kPlaceCacheBlockSize = 256 << 10;
+constexpr uint64_t kPlaceCacheBlocks = 32;
+
 // Reads streams that are opened with STREAM_CACHED through the cache, which is in memory. Copies on
 // the disk of this machine are those of raw_stream_cache.h.
 std::unique_ptr<ArchivePlace> CreateArchivePlaceWithCacheSupport(

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "archive/items/backup_properties.h"
 #include "archive/items/messages.h"
-#include "archive/items/property_names.h"
 #include "archive/items/readers/link_resolver.h"
 #include "archive/places/meta/backups_accessor.h"
 #include "archive/storages/messages.h"

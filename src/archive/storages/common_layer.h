@@ -1,8 +1,8 @@
 #pragma once
 
+#include "archive/items/backup_properties.h"
 #include "archive/items/item_storage.h"
 #include "archive/items/open_parameters.h"
-#include "archive/items/property_names.h"
 #include "archive/places/meta/backups_accessor.h"
 
 // What is the same for every storage: which backups are shown, what a new one is given, and the

@@ -1,8 +1,8 @@
 #include "archive/storages/failed_backups.h"
 
 #include "archive/items/archive_session_info.h"
+#include "archive/items/backup_properties.h"
 #include "archive/items/open_parameters.h"
-#include "archive/items/property_names.h"
 #include "archive/items/readers/item_reader_decorators.h"
 #include "archive/items/readers/link_resolver.h"
 #include "archive/storages/messages.h"

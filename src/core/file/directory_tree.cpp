@@ -67,7 +67,10 @@ void RemoveFiles(rio_dir& directory, const String& kept, std::vector<DoomedDir>&
     std::vector<String> files;  // not removed while the directory is being read
     for (; entry->IsOk(); entry->Next()) {
         const EntryType type = entry->GetType();
-        if (!IsDirectory(type)) {
+        if (Error failure = entry->TakeError()) {  // where types aren't listed: it may be gone
+            if (failure.GetCode() != Messages::FileNotFound.code)
+                KeepFirst(error, std::move(failure));
+        } else if (!IsDirectory(type)) {
             if (entry->GetName() != kept) files.push_back(entry->GetName());
         } else if (type == EntryType::Directory || IsUnlisted(type)) {
             if (auto inner = directory.OpenDir(*entry))

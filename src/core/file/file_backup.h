@@ -8,7 +8,7 @@
 // An entry of a directory is backed up as a sequence of chunks, each of a kind:
 //
 //      1  Attributes          u32: 0x10 for a directory, else 0
-//      4  PlainData           the bytes of a regular file
+//      4  PlainData           the bytes of a regular file, those of its holes too
 //      5  Times               u64 modification, u64 creation, 0 where unknown; not of directories
 //      6  UnixInfo            the record UnixInfo and what its type adds
 //      7  ExtendedAttributes  for each: ExtendedAttributeHeader, the name with a zero, the value

@@ -28,6 +28,7 @@ struct posix_notification::Watcher {
     std::condition_variable wake;
     std::unique_ptr<Thread> thread;
     std::list<posix_notification*> active;  // the first is looked at next
+    posix_notification* looked_at = nullptr;
     bool stops = false;
 };
 
@@ -77,12 +78,17 @@ void posix_notification::Watcher::Run() {
             continue;
         }
         active.splice(active.end(), active, active.begin());
-        posix_notification& watch = *active.back();
+        looked_at = active.back();
+        const std::string path = looked_at->path_;
+        lock.unlock();  // a dead share may not answer for long
         struct stat status;
-        const bool exists = stat(watch.path_.c_str(), &status) == 0;
+        const bool exists = stat(path.c_str(), &status) == 0;
         const Time time = exists ? Time(status.st_mtim.tv_sec, status.st_mtim.tv_nsec) : kMissing;
-        const auto seen = std::exchange(watch.seen_, time);
-        if (seen && seen != time) Report(watch, lock);
+        lock.lock();
+        if (posix_notification* const watch = std::exchange(looked_at, nullptr)) {
+            const auto seen = std::exchange(watch->seen_, time);
+            if (seen && seen != time) Report(*watch, lock);
+        }
 
         if (!stops && !active.empty())
             wake.wait_for(lock, std::max<std::chrono::milliseconds>(100ms, 1000ms / active.size()));
@@ -113,6 +119,7 @@ posix_notification::~posix_notification() {
     Watcher& watcher = GetWatcher();
     const std::lock_guard lock(watcher.mutex);
     watcher.active.remove(this);
+    if (watcher.looked_at == this) watcher.looked_at = nullptr;
 }
 
 Error posix_notification::Enable(std::shared_ptr<NotificationSink> sink) {

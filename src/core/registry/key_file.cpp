@@ -125,6 +125,8 @@ void FileAccessor::Save(const Update& update) {
         if (!document) folder_->Remove(file_name_);  // the key was not there before
         throw;
     }
+    // The new name is there for all to see: a failure to put it on the disk takes nothing back.
+    ThrowIfError(FlushDirectory(*folder_));
 }
 
 void FileAccessor::Replace(const xml_tag& document, int old_descriptor) {
@@ -153,8 +155,6 @@ void FileAccessor::Replace(const xml_tag& document, int old_descriptor) {
         folder_->Remove(temporary_name);
         throw;
     }
-    // The new name is there for all to see: a failure to put it on the disk takes nothing back.
-    FlushDirectory(*folder_);
 }
 
 void FileAccessor::Remove() {

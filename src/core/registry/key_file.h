@@ -14,7 +14,7 @@ namespace Common::Registry {
 // stands in it: tag_item.h.
 //
 // A file without bytes is a key that is being created, or whose creation was cut off: an empty one.
-// Failures are thrown; then the file is as it was.
+// Failures are thrown; then the file is as it was, unless just its new name isn't on the disk yet.
 class FileAccessor {
 public:
     FileAccessor(std::unique_ptr<rio_dir> folder, FileNaming naming, String file_name);

@@ -38,21 +38,6 @@ Error ExpectText(const Error& error, const RegistryValue& value, String& text) {
 
 }  // namespace
 
-Registry::StandardTree BuildStandardTree(const String& base_folder, const String& user_folder) {
-    using Registry::StandardTree;
-    const String product = Format(Messages::ProductFolder);
-    const auto folder = [&](const String& name, const String& path, const String& prefix = u"") {
-        return StandardTree{name, {}, Registry::DirInitializer{path, {prefix, u".config"}}};
-    };
-    const StandardTree policies{u"Policies", {folder(product, base_folder + u"/Policies")}};
-    const StandardTree software{u"Software", {folder(product, base_folder), policies}};
-    return {u"root",
-            {StandardTree{u"HKEY_LOCAL_MACHINE", {software}},
-             folder(u"HKEY_CLASSES_ROOT", base_folder + u"/ClassesRoot"),
-             folder(u"HKEY_USERS", base_folder + u"/Users"),
-             folder(u"HKEY_CURRENT_USER", user_folder, u".hkcu_")}};
-}
-
 Error DoCreateRegistry(uint32_t hive, Registry::StandardTree tree, std::unique_ptr<RegKey>& key) {
     const uint32_t index = hive - HKEY_CLASSES_ROOT;
     if (index >= std::size(kHiveNames)) return Error(Messages::InvalidRegistryRoot);
@@ -63,7 +48,7 @@ Error DoCreateRegistry(uint32_t hive, Registry::StandardTree tree, std::unique_p
 }
 
 Error CreateRegistry(uint32_t hive, std::unique_ptr<RegKey>& key) {
-    return DoCreateRegistry(hive, BuildStandardTree(kBaseFolder, GetUserFolder()), key);
+    return DoCreateRegistry(hive, Registry::BuildStandardTree(kBaseFolder, GetUserFolder()), key);
 }
 
 Error OpenRegistryKey(uint32_t hive, const String& path, std::unique_ptr<RegKey>& key) {

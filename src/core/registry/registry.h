@@ -30,8 +30,7 @@ Error OpenRegistryKey(uint32_t hive, const String& path, std::unique_ptr<RegKey>
 Error CreateRegistryKey(uint32_t hive, const String& path, std::unique_ptr<RegKey>& key);
 Error CreateRegistry(uint32_t hive, std::unique_ptr<RegKey>& key);
 
-// The parts of CreateRegistry.
-Registry::StandardTree BuildStandardTree(const String& base_folder, const String& user_folder);
+// The same in another tree.
 Error DoCreateRegistry(uint32_t hive, Registry::StandardTree tree, std::unique_ptr<RegKey>& key);
 
 }  // namespace Common

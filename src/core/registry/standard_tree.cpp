@@ -1,6 +1,22 @@
 #include "core/registry/standard_tree.h"
 
+#include "core/file/messages.h"
+
 namespace Common::Registry {
+
+StandardTree BuildStandardTree(const String& base_folder, const String& user_folder) {
+    const String product = Format(Messages::ProductFolder);
+    const auto folder = [&](const String& name, const String& path, const String& prefix = u"") {
+        return StandardTree{name, {}, DirInitializer{path, {prefix, u".config"}}};
+    };
+    const StandardTree policies{u"Policies", {folder(product, base_folder + u"/Policies")}};
+    const StandardTree software{u"Software", {folder(product, base_folder), policies}};
+    return {u"root",
+            {StandardTree{u"HKEY_LOCAL_MACHINE", {software}},
+             folder(u"HKEY_CLASSES_ROOT", base_folder + u"/ClassesRoot"),
+             folder(u"HKEY_USERS", base_folder + u"/Users"),
+             folder(u"HKEY_CURRENT_USER", user_folder, u".hkcu_")}};
+}
 
 class MemItem::Iterator final : public ItemIterator {
 public:

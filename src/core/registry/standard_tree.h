@@ -7,13 +7,13 @@
 
 namespace Common::Registry {
 
-// The upper levels of the registry, which are fixed: names, and folders at the ends. They are
-// listed in BuildStandardTree (registry.cpp).
+// The upper levels of the registry, which are fixed: names, and folders at the ends.
 struct StandardTree {
     String name;
     std::vector<StandardTree> children;
     std::optional<DirInitializer> folder = {};
 };
+StandardTree BuildStandardTree(const String& base_folder, const String& user_folder);
 
 // An inner node of that tree as a key.
 class MemItem final : public Item {

@@ -7,7 +7,8 @@
 namespace Common {
 
 // Whether the whole text matches the pattern, in which "*" stands for any run of characters, "?"
-// for one, and "\" makes text of what follows it.
+// for one, and "\" makes text of what follows it. Case counts: callers who don't want that give
+// both in lower case.
 //
 // The text behind a "*" is taken where it first occurs and nowhere else: "*.txt" does not match
 // "a.txt.txt". Whoever queries items relies on that; MatchLikePattern tries all places.

@@ -18,7 +18,7 @@ public:
 
     // Starts a job, which goes on when its accessor is destroyed. A priority other than normal
     // holds for this job only. A job can't be terminated and keeps its priority: to ask is a safe
-    // assertion. Throws 7 when no thread can be had.
+    // assertion. Throws when no thread can be had.
     std::shared_ptr<ThreadAccessor> Start(ThreadRoutine* routine, void* argument,
                                           uint32_t priority = NormalPriority);
 

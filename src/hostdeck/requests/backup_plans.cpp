@@ -1,3 +1,5 @@
+#include <chrono>
+
 #include "core/common/tracing.h"
 #include "hostdeck/addon.h"
 #include "hostdeck/detection_script_addon.h"
@@ -13,6 +15,8 @@ using Common::Error;
 using Common::Format;
 using Common::TraceTextAtLevel1;
 using Common::TraceTextAtLevel2;
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
 
 void HostdeckAddon::GetPermissions(const JsonRpcRequest& request, const HostdeckResource&,
                                    JsonRpcResponse& response) {
@@ -80,11 +84,12 @@ HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,
     std::string plan_id;
     const auto found =
         transport_.GetBackUpPlanIdByApplicationOption(resource, plan_id, false, own_archives);
-    if (found.HasError()) {
+    if (found.Code == kNoPlan) {
         TraceTextAtLevel2(u"Hostdeck: backup plan not found for resource '{0}'. Create a plan",
                           key);
         return CreatePlan(resource, plan);
     }
+    if (found.HasError()) return found;  // it may have one
     if (plan_id.empty()) return {kInternalError, Format(Messages::IncorrectPlan)};
 
     // What a plan does for others is not for those who join it to change. The machine may: it is
@@ -123,16 +128,18 @@ HostdeckError HostdeckAddon::DisableBackup(const HostdeckResource& resource) {
 
 // The server learns of a new panel some time after its installation.
 HostdeckError HostdeckAddon::WaitForApplications(const HostdeckResource& resource) {
-    for (int i = 0; i < 36; ++i) {
+    const auto end = Clock::now() + 180s;  // however long the server takes to answer
+    for (;;) {
         std::set<std::string> applications;
-        if (transport_.GetResource(resource, applications).IsOk() &&
-            HasSupportedPanel(applications))
-            return {};
+        const auto read = transport_.GetResource(resource, applications);
+        if (read.IsOk() && HasSupportedPanel(applications)) return {};
         TraceTextAtLevel2(u"Hostdeck: wait applications software for resource '{0}'",
                           resource.InstanceId);
         if (stop_event_.Wait(5000)) return {kInternalError, Format(Messages::AddonExits)};
+        if (Clock::now() < end) continue;
+        if (read.HasError()) return read;  // nobody knows
+        return {kRefused, Format(Messages::ApplicationsNotFound, resource.InstanceId)};
     }
-    return {kRefused, Format(Messages::ApplicationsNotFound, resource.InstanceId)};
 }
 
 HostdeckError HostdeckAddon::CreatePlan(const HostdeckResource& resource,

@@ -283,10 +283,15 @@ std::vector<std::string> GetResourceIds(const Por::View::Unit& unit) {
 }
 
 Por::ConstUnit FindItemByCreationTime(const std::vector<Por::ConstUnit>& rows, int64_t time) {
-    const auto found = std::ranges::find_if(rows, [&](const Por::ConstUnit& row) {
-        return row["Attributes"]["CreationTime"].GetValue<int64_t>(0) == time;
-    });
-    return found == rows.end() ? Por::ConstUnit() : *found;
+    Por::ConstUnit found;
+    for (const Por::ConstUnit& row : rows) {
+        const auto attributes = row["Attributes"];
+        if (attributes["CreationTime"].GetValue<int64_t>(0) != time) continue;
+        if (IsKnownLocation(GetMetaValue(attributes["MetaInformation"], u"slice-stream-name")))
+            return row;
+        if (!found.Exists()) found = row;
+    }
+    return found;
 }
 
 String GetMetaValue(const Por::ConstUnit& pairs, const String& key) {

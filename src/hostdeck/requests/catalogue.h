@@ -61,7 +61,8 @@ std::vector<std::string> GetResourceIds(const Por::View::Unit& unit);
 
 // ---- Rows
 
-// The first row whose backup was created at that time; none gives one without a unit.
+// The backup behind a recovery point: the first row with its time. A copy elsewhere has the same
+// time, so one in a known location goes first. None gives a row without a unit.
 Por::ConstUnit FindItemByCreationTime(const std::vector<Por::ConstUnit>& rows, int64_t time);
 
 // Lists like "Attributes"."MetaInformation" hold pairs of texts, "first" and "second". The value of

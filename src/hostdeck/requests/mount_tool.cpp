@@ -33,7 +33,7 @@ namespace {
 
 constexpr char kDataFolder[] = "/var/lib/Quorvan/AgentCommData";
 constexpr char kOptionsFile[] = "mount_params_";
-constexpr auto kLongestMount = 1800s;
+constexpr auto kLongestMount = 1800s;  // that the tool may take
 constexpr auto kLongestScript = 60s;
 constexpr uint64_t kWrongPassword = 0x029B1396, kNoAccess = 0x00040014;  // errors of the tool
 

@@ -40,7 +40,7 @@ public:
 
     // The same with what was mounted so long ago, but gives up after a second, with false: a mount
     // may take half an hour.
-    static constexpr uint32_t kMountTimeout = 1800;  // seconds that a mounted backup may stay
+    static constexpr uint32_t kLongestStay = 1800;  // seconds that a mounted backup may stay
     bool PurgeByTimeout(uint32_t seconds, const std::string& container);
 
     // Mounts what the options say and gives the folders, which the tool and its script choose. The

@@ -187,7 +187,7 @@ HostdeckError TransportLayer::GetBackUpPlanIdByApplicationOption(
     const HostdeckResource& resource, std::string& plan_id, bool by_protected_resource,
     const std::set<Common::String>& own_archives) {
     std::set<std::string> applicable_ids;
-    GetApplicablePlans(resource, applicable_ids);  // without them, only plans that hold it count
+    const HostdeckError applicable = GetApplicablePlans(resource, applicable_ids);
     Json::Value plans;
     const HostdeckError result = by_protected_resource ? GetProtectedResourcePlans(resource, plans)
                                                        : GetBackupPlansBySubscription(plans);
@@ -199,7 +199,11 @@ HostdeckError TransportLayer::GetBackUpPlanIdByApplicationOption(
     for (const Json::Value& plan : plans)
         if (!by_protected_resource && (has_own ? !is_own(plan) : IsWithoutMachine(plan)))
             applicable_ids.erase(GetPlanId(plan));
-    return FindPlanForResource(plans, applicable_ids, resource, false, plan_id);
+    const HostdeckError found =
+        FindPlanForResource(plans, applicable_ids, resource, false, plan_id);
+    // Without the applicable ones, a plan that holds the resource is found all the same. Whether
+    // another one could, nobody knows.
+    return found.HasError() && applicable.HasError() && !by_protected_resource ? applicable : found;
 }
 
 HostdeckError TransportLayer::GetBackupPlanArchiveNames(const HostdeckResource& resource,

@@ -45,7 +45,9 @@ public:
             std::copy_n(buffer->GetData(), received, static_cast<uint8_t*>(data));
             count = received;
         } catch (const Error& error) {
-            SetError(error);
+            // To files that is the end of a whole one. Streams throw it where data is missing.
+            const bool is_cut = error.GetCode() == Messages::EndOfFile.code;
+            SetError(is_cut ? Error(Messages::CannotReadFile).AddReason(error) : error);
         }
     }
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "network/sockets/connected_socket.h"
-#include "network/sockets/framed_connection.h"
+#include "network/sockets/logon_messages.h"
 
 namespace Network {
 namespace {

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "network/browsing/computer_identifier.h"
-#include "network/sockets/framed_connection.h"
+#include "network/sockets/logon_messages.h"
 
 namespace Network {
 
@@ -19,7 +19,7 @@ namespace Network {
 // Each side's words are frames; numbers are little-endian. docs/agent_protocol.md draws them.
 class ServiceConnector {
 public:
-    // The services are those that the computer offers; `info` says in which version.
+    // The version is the newest that both sides know.
     struct Service {
         uint16_t Id, Version;
     };

@@ -198,6 +198,21 @@ TEST_P(FolderArchive, WhatACutDataFileHasLostStaysAnError) {
         EXPECT_EQ(bool(ThrownError([&] { CheckSlice(*slices[i], copies_[i]); })), i == 1) << i;
 }
 
+TEST_P(FolderArchive, FreedSpaceIsNoLostData) {
+    const auto has_lost_data = [&] {
+        return AppendArchiveImpl(Open("metadata"), Open("data"), 0).HasLostData();
+    };
+    for (const int i : {0, 1}) {
+        WriteFile(std::to_string(i), MakeNoise(300'000, i));
+        Backup();
+    }
+    Delete(1, 1);
+    Consolidate();
+    EXPECT_FALSE(has_lost_data());
+    resize_file(archive_ / "data", 200'000);
+    EXPECT_TRUE(has_lost_data());
+}
+
 TEST(AppendArchive, AnItemThatIsOpenedAgainHoldsThoseAboveIt) {
     const TemporaryFolder folder;
     const auto open = [&](const char* file) { return OpenArchiveFile(folder.Path() / file); };

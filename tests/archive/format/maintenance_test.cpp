@@ -1,10 +1,12 @@
 #include "archive/format/maintenance.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
 #include <fstream>
 #include <map>
+#include <set>
 
 #include "archive/format/append_archive.h"
 #include "archive/format/messages.h"
@@ -12,6 +14,9 @@
 #include "core/common/random.h"
 #include "core/file/memory_file.h"
 #include "core/file/messages.h"
+#include "core/file/posix_file.h"
+#include "core/file/pread_file.h"
+#include "io/files/file_delegate.h"
 #include "support/folder_archive.h"
 #include "support/temporary_folder.h"
 
@@ -145,6 +150,73 @@ TEST_P(Operations, RefuseToConsolidateWhatCannotBeRead) {
     copy_file(whole, metadata, std::filesystem::copy_options::overwrite_existing);
     resize_file(metadata, (ends[1] + ends[2]) / 2);
     EXPECT_EQ(CreateConsolidation()->Execute().GetCode(), Messages::MetadataReadError.code);
+}
+
+// Fails once, when something is read again.
+class FailingFile final : public VizOdiziv::RioFileDelegate {
+public:
+    using VizOdiziv::RioFileDelegate::RioFileDelegate;
+
+    void IOCTL(Common::IoctlRequest& request) override {
+        if (request.tag == Common::PredIoctlRequest().tag)
+            SetError(Error(Messages::NotSupported));
+        else
+            VizOdiziv::RioFileDelegate::IOCTL(request);
+    }
+    void Read(void* buffer, size_t size, size_t& count) override {
+        const bool is_new = places_.emplace(SeekRel(0), size).second;
+        VizOdiziv::RioFileDelegate::Read(buffer, size, count);
+        if (!is_new && repeats_left-- == 0) SetError(Error(Messages::CannotReadFile));
+    }
+
+    int repeats_left = 0;
+
+private:
+    std::set<std::pair<uint64_t, size_t>> places_;
+};
+
+TEST(Consolidation, FreesNothingThatItFailedToRead) {
+    const TemporaryFolder folder;
+    const auto open = [&](const char* file) { return OpenArchiveFile(folder.Path() / file); };
+    std::string data(300'000, '\0');
+    Common::GetRandomBytes(data.data(), data.size(), false);
+    const std::string property(0xFFFF, 'x');
+    for (int i = 0; i != 3; ++i) {
+        AppendArchiveImpl archive(open("metadata"), open("data"), 0);
+        auto slice = archive.CreateSubitem();
+        slice->CreateSubitem()->WriteAttribute(2, ATTRIBUTE_NONRESIDENT, data.data(), data.size());
+        for (int count = 0; count != 150; ++count)  // more than is kept in memory
+            slice->CreateSubitem()->WriteAttribute(3, ATTRIBUTE_RESIDENT, property.data(),
+                                                   property.size());
+        slice.reset();
+        archive.Save();
+    }
+    {
+        AppendArchiveImpl archive(open("metadata"), open("data"), 0);
+        archive.GetLastSubitem()->InvalidateItem();
+        archive.Save();
+    }
+    for (int repeats = 0; repeats != 6; ++repeats) {
+        auto file = std::make_unique<FailingFile>(std::make_shared<Common::posix_file>(
+            ::open((folder.Path() / "metadata").c_str(), O_RDWR | O_CLOEXEC), 0));
+        file->repeats_left = repeats;
+        std::filesystem::remove(folder.Path() / "~");
+        CreateConsolidateOperation(OpenReadWriteStream(std::move(file)), open("data"), open("~"),
+                                   kFreeUnusedData)
+            ->Execute();
+
+        InputArchiveImpl archive(open("metadata"), open("data"));
+        int found = 0;
+        for (const auto slices = archive.EnumSubitems(); slices->Next();)
+            for (const auto items = slices->GetItem()->EnumSubitems(); items->Next();)
+                for (const auto content = items->GetItem()->EnumAttributes(ATTRIBUTE_NONRESIDENT);
+                     content->Next(); ++found) {
+                    std::string read(data.size(), '\0');
+                    content->Read(read.data(), read.size());
+                    ASSERT_TRUE(read == data) << repeats;
+                }
+        EXPECT_EQ(found, 2);
+    }
 }
 
 TEST_P(Operations, TellHowTheyEnded) {

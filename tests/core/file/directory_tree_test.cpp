@@ -1,8 +1,21 @@
 #include "core/file/directory_tree.h"
 
+#include <dirent.h>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "core/file/posix_folder.h"
+
+static std::function<void(dirent&)> g_change_listed;
+
+extern "C" dirent* readdir(DIR* listing) {
+    static const auto next = reinterpret_cast<decltype(&readdir)>(dlsym(RTLD_NEXT, "readdir"));
+    dirent* const entry = next(listing);
+    if (entry && g_change_listed) g_change_listed(*entry);
+    return entry;
+}
 
 namespace Common {
 namespace {
@@ -53,6 +66,21 @@ TEST_F(DirectoryTree, RemovesATreeAndNothingBehindItsLinks) {
               Messages::NotSupported.code);
     EXPECT_FALSE(RemoveDirectoryTree(*tree));
     EXPECT_EQ(Shell("find . | sort"), ".\n./kept\n./kept/file\n");
+}
+
+// Some file systems list names only; each entry is then asked what it is, if it is still there.
+TEST_F(DirectoryTree, RemovesWhatIsLeftWhenAnEntryVanishes) {
+    Shell("mkdir -p tree/a; touch tree/b tree/c tree/d");
+    bool has_vanished = false;
+    g_change_listed = [&](dirent& entry) {
+        entry.d_type = DT_UNKNOWN;
+        if (entry.d_name[0] == '.' || std::exchange(has_vanished, true)) return;
+        std::filesystem::remove(path_ + "/tree/" + entry.d_name);
+    };
+    EXPECT_FALSE(RemoveDirectoryTree(*dir_->OpenDir(u"tree")));
+    g_change_listed = nullptr;
+    EXPECT_TRUE(has_vanished);
+    EXPECT_EQ(Shell("ls -A"), "");
 }
 
 // In the time that each level takes, not the square of their number.

@@ -1,12 +1,27 @@
 #include "core/file/posix_notification.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <atomic>
 #include <functional>
 
 #include "core/file/posix_folder.h"
 #include "core/threads/thread.h"
+
+static std::atomic<bool> g_is_share_dead, g_is_asked;
+
+extern "C" int stat(const char* path, struct stat* status) noexcept {
+    static const auto next =
+        reinterpret_cast<int (*)(const char*, struct stat*)>(dlsym(RTLD_NEXT, "stat"));
+    for (int i = 0; g_is_share_dead && i < 500; ++i) {
+        g_is_asked = true;
+        Common::Sleep(10);
+    }
+    g_is_asked = false;
+    return next(path, status);
+}
 
 namespace Common {
 namespace {
@@ -81,6 +96,19 @@ TEST_F(PosixNotification, EndsWithItsDirectoryEvenWhileItReports) {
     dir_.reset();
     has_ended = true;
     EXPECT_TRUE(ChangeUntil(sink->changes, 1));
+}
+
+// A dead share doesn't answer.
+TEST_F(PosixNotification, HoldsUpNobodyWhileItLooks) {
+    const auto other = dir_->OpenDir(u"..");
+    g_is_share_dead = true;
+    dir_->EnableNotification(std::make_shared<Sink>());
+    while (!g_is_asked) Sleep(1);
+    other->EnableNotification(std::make_shared<Sink>());
+    other->DisableNotification();
+    dir_.reset();
+    EXPECT_TRUE(g_is_asked);
+    g_is_share_dead = false;
 }
 
 }  // namespace

@@ -408,6 +408,19 @@ TEST_F(KeyFile, ReportsAFolderThatCannotBeWritten) {
     EXPECT_EQ(ReadFile("Net.config"), before);
 }
 
+// Its new name can't be put on the disk: a power cut may take the change back.
+TEST_F(KeyFile, ReportsAFolderThatCannotBeFlushed) {
+    ASSERT_FALSE(Write(u"Net", u"x", u"old"));
+    Shell("chmod 666 Net.config; chmod 333 .");
+    const uid_t user = geteuid();
+    ASSERT_EQ(seteuid(user == 0 ? 65534 : user), 0);
+    const Error error = Write(u"Net", u"x", u"new");
+    ASSERT_EQ(seteuid(user), 0);
+    Shell("chmod 755 .");
+    EXPECT_EQ(error.GetCode(), Messages::FileAccessDenied.code);
+    EXPECT_EQ(Read(u"Net", u"x"), RegistryValue(u"new"));
+}
+
 // Memory that forked processes share.
 template <class Content>
 class Shared {

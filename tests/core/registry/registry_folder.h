@@ -40,7 +40,7 @@ protected:
 
     Registry::StandardTree GetTree() const {
         const String folder = Utf16FromUtf8(path_);
-        return BuildStandardTree(folder, folder + u"/home");
+        return Registry::BuildStandardTree(folder, folder + u"/home");
     }
 };
 

@@ -120,6 +120,24 @@ TEST_F(CatalogueTest, FollowsTheBackupThatRuns) {
     EXPECT_EQ(catalogue_.GetBackupProgressFromActivity(resource_, kPlanId), 42);
 }
 
+TEST_F(CatalogueTest, PrefersTheCopyThatCanBeReached) {
+    const auto make_slice = [](const std::string& time, const std::string& location) {
+        return R"("^Is": "DMS::Cache::Slice", "Attributes": {"Archive.Type": 2,
+            "Instances": ["A1B2C3D4-1010-4101-8101-000000000101"], "CreationTime:i64": )" +
+               time + R"(, "ID": ")" + location +
+               R"(", "MetaInformation": [{"first": "slice-stream-name", "second": ")" + location +
+               "\"}]}";
+    };
+    WriteRows({make_slice("5", "tape:1"), make_slice("7", "tape:2"), make_slice("7", "/backups"),
+               make_slice("7", "/others")});
+    const auto rows = catalogue_.GetSlicesForResource(resource_);
+    const std::pair<int64_t, const char16_t*> cases[] = {
+        {5, u"tape:1"}, {7, u"/backups"}, {8, u""}};
+    for (const auto& [time, location] : cases)
+        EXPECT_EQ(FindItemByCreationTime(rows, time)[".Attributes.ID"].GetValue<Common::String>({}),
+                  location);
+}
+
 TEST_F(CatalogueTest, CountsWhatIsInTheCloud) {
     const std::string online = R"(, "Attributes.Location.ID": "avfs:/online?account=a&computer=b")";
     const std::string kept = R"(, "Attributes.Deleted": false, "Attributes.Size:u64": 5000000000)";

@@ -12,7 +12,7 @@
 #include "network/browsing/make_browse_reply.h"
 #include "network/browsing/udp_peer.h"
 #include "network/sockets/connected_socket.h"
-#include "network/sockets/framed_connection.h"
+#include "network/sockets/logon_messages.h"
 
 namespace Network {
 namespace {

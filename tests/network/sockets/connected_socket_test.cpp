@@ -10,7 +10,7 @@
 #include <numeric>
 #include <thread>
 
-#include "network/sockets/framed_connection.h"
+#include "network/sockets/logon_messages.h"
 #include "network/sockets/pipe_objects.h"
 #include "support/temporary_folder.h"
 #include "support/thrown_error.h"

@@ -1,5 +1,6 @@
 #include "archive/format/units/unit_reader.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 
@@ -299,9 +300,10 @@ void InputStreamManager::Load(InputCompressionUnit& unit) {
         data = {unit.buffer.get(), size};
         unit.is_whole = UnpackWhole(packed, data);
         if (!unit.is_whole) {
-            // In damaged data nobody can tell which bytes are right; a cut leaves the beginning.
+            // In damaged data nobody can tell which bytes are right. Zeros often unpack, too, so
+            // only a file that ends here leaves the beginning.
             const UnpackedBeginning beginning = UnpackBeginning(packed, data);
-            data = data.first(unit.has_end || beginning.is_damaged ? 0 : beginning.size);
+            data = data.first(read == unit_size || beginning.is_damaged ? 0 : beginning.size);
         }
     }
     unit.data = data.subspan(std::min(kLengthSize, data.size()));
@@ -398,20 +400,21 @@ uint64_t InputStreamManager::GetListedEnd() const {
     return last ? last->unit_offset + UnitHeader{last->word}.GetUnitSize() : 0;
 }
 
-bool InputStreamManager::HasLastUnit() {
-    if (sources_.empty()) return true;
-    const uint64_t offset = sources_.rbegin()->second.last_offset;
-    return HasUnits(offset, offset + 1);
+uint64_t InputStreamManager::FindLastUnit(uint64_t end) const {
+    for (auto source = sources_.lower_bound(end); source != sources_.begin();) {
+        --source;
+        if (!IsSound(source->second)) continue;
+        const StoredArray<CommonUnitInfo> records(source->second.records);
+        if (const uint32_t count = records.LowerBound(end))
+            return records.Read(count - 1).unit_offset;
+    }
+    return 0;
 }
 
 bool InputStreamManager::HasUnits(uint64_t start, uint64_t end) {
     if (version_ < kExtendedHeaderVersion) return true;  // their end words mean nothing
-    // The last unit that a source names is lost first, so one look is enough for most.
-    const UnitInfoSource* const source = FindSource(start);
-    if (source && VerifyUnit(source->last_offset, CHECK_END)) return true;
-    for (; start < end; start += GetUnitSize(start))
-        if (!VerifyUnit(start, CHECK_END)) return false;
-    return true;
+    if (start == end) return true;
+    return VerifyUnit(std::max(start, FindLastUnit(end)), CHECK_END);
 }
 
 }  // namespace ArchiveApi

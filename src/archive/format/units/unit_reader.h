@@ -90,9 +90,8 @@ public:
     std::unique_ptr<UnitsIterator> GetUnitInfoIterator() const;
     // Of the last unit that a source names, which may lie behind the end of a file that was cut.
     uint64_t GetListedEnd() const;
-    // Whether the units from one offset to the other have their ends, which a cut takes.
+    // Whether the last unit between these offsets has its end, which a cut takes first.
     bool HasUnits(uint64_t start, uint64_t end);
-    bool HasLastUnit();  // that a source names
 
 private:
     using Units = std::list<std::shared_ptr<InputCompressionUnit>>;
@@ -101,6 +100,7 @@ private:
     bool CanBeUnit(const UnitHeader& header) const;
     const UnitInfoSource* FindSource(uint64_t offset) const;
     std::optional<CommonUnitInfo> FindUnitInfo(uint64_t offset) const;
+    uint64_t FindLastUnit(uint64_t end) const;  // that a source names before this offset, or 0
 
     // Null when there is no unit. A new one has only its header.
     std::shared_ptr<InputCompressionUnit> GetUnit(uint64_t offset);

@@ -86,10 +86,12 @@ Error OutputArchive::Consolidate() try {
     if (InputStreamManager* const data = input_.GetInputDataStreamManager())
         metadata_manager_->DoUnitInfo(*data->GetUnitInfoIterator());
     std::unique_ptr<BlockSparser> sparser;
-    if (options_->GetOperationValue() == kFreeUnusedData)
+    if (options_->GetOperationValue() == kFreeUnusedData) {
         sparser = std::make_unique<BlockSparser>(
             input_, data_->GetFile(), data_start_,
             [this](uint64_t id) { return GetKeptItems().Contains(id); });
+        Common::ThrowIfError(GetKeptItems().GetError());
+    }
     EndSession(sparser.get());
     if (sparser) sparser->SparseBlocks();
     return {};

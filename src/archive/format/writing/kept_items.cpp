@@ -20,26 +20,37 @@ bool KeptItems::Contains(uint64_t id) {
     return ids_.Contains(id);
 }
 
+// Damage hides what lies behind it, also from those who ask.
+template <class Call>
+void KeptItems::Try(const Call& call) {
+    try {
+        call();
+    } catch (...) {
+        error_ = Common::ConvertAnyExceptionToError();
+        Common::TraceErrorAtLevel1(error_);
+    }
+}
+
 void KeptItems::AddSlice(uint64_t id) {
     if (id == 0 || input_.GetInvalidateItemsSupp().IsItemInvalidated(id) || !ids_.Insert(id))
         return;
-    Common::TraceExceptionOf([&] { AddChildren(root_->FindSubitem(id)); });
+    Try([&] { AddChildren(root_->FindSubitem(id)); });
 }
 
 void KeptItems::AddAll() {
     if (std::exchange(has_all_, true)) return;
-    for (uint64_t id = ITEM_ID_MAX; (id = input_.GetPrevSliceId(id)) != 0;) AddSlice(id);
+    Try([&] {
+        for (ChildCursor cursor; root_->MoveToNextChild(cursor);) AddSlice(GetChildId(cursor));
+    });
     // The last version first, so that each is opened once.
     while (!versions_.empty()) {
         const auto [id, later_id] = *versions_.rbegin();
         versions_.erase(id);
         if (ids_.Contains(id)) continue;
-        Common::TraceExceptionOf(
-            [&] { AddChildren(input_.GetLinkedItem(LINK_VERSION, later_id)); });
+        Try([&] { AddChildren(input_.GetLinkedItem(LINK_VERSION, later_id)); });
     }
 }
 
-// Damage hides what lies behind it, also from those who ask.
 void KeptItems::AddChildren(std::shared_ptr<InputItem> item) {
     struct Level {
         std::shared_ptr<InputItem> item;
@@ -56,14 +67,14 @@ void KeptItems::AddChildren(std::shared_ptr<InputItem> item) {
     while (!path.empty()) {
         Level& level = path.back();
         bool has_next = false;
-        Common::TraceExceptionOf([&] { has_next = level.item->MoveToNextChild(level.cursor); });
+        Try([&] { has_next = level.item->MoveToNextChild(level.cursor); });
         if (!has_next) {
             path.pop_back();
             continue;
         }
         const uint64_t id = GetChildId(level.cursor);
         if (level.item->IsChildInvalidated(level.cursor) || !ids_.Insert(id)) continue;
-        Common::TraceExceptionOf([&] { enter(level.item->GetChild(level.cursor)); });
+        Try([&] { enter(level.item->GetChild(level.cursor)); });
     }
 }
 

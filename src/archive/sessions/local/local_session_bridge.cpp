@@ -26,8 +26,6 @@ using Common::Guid;
 using Common::String;
 
 constexpr uint32_t kNewestArchiveVersion = 8;
-constexpr uint64_t kCacheBlockSize = 256 << 10;
-constexpr uint64_t kCacheBlocks = 32;
 
 using StorageReaders = std::vector<std::shared_ptr<ItemStorageReader>>;
 
@@ -275,7 +273,7 @@ void LocalArchiveSessionBridge::Open(const String& archive_name, uint32_t mode,
     archive->PlaceToClose = CreateThreadSafeArchivePlace(CreateArchivePlaceWithCacheSupport(
         strategy->GetArchivePlaceAccessorFactory()->CreateAccessor()->Open(
             archive_name, mode, parameters, canceller_, std::make_shared<SliceDeleter>(archive)),
-        CreateLruBlockCache(kCacheBlockSize, kCacheBlocks)));
+        CreateLruBlockCache(kPlaceCacheBlockSize, kPlaceCacheBlocks)));
     archive->Place = CreateCancelCheckingArchivePlace(archive->PlaceToClose, canceller_);
     archive->Storages =
         OpenStorages(*strategy->GetStorageFactory(), *archive, archive_name, parameters);

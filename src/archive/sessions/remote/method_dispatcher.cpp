@@ -60,6 +60,25 @@ void Run(const std::function<RecordBytes()>& call, Core::OperationalContext& con
     reply.Complete(error, std::move(result));
 }
 
+// A workflow that can get no thread ends, and drops the calls that wait. Unlike those that Stop
+// drops they are answered.
+class DropObserver final : public Concurrency::TaskObserver {
+public:
+    DropObserver(std::shared_ptr<Reply> reply, Concurrency::TaskWorkflow& workflow)
+        : reply_(std::move(reply)), workflow_(workflow) {}
+
+private:
+    void OnTaskExecuted() override {}
+    void OnTaskCancelled() override {
+        const Error reason = workflow_.GetError();
+        if (reason && reason.GetCode() != Messages::DispatcherStopped.code)
+            reply_->Complete(Error(Messages::RequestNotProcessed).AddReason(reason));
+    }
+
+    const std::shared_ptr<Reply> reply_;
+    Concurrency::TaskWorkflow& workflow_;
+};
+
 }  // namespace
 
 // ---- Replies
@@ -88,6 +107,7 @@ bool Reply::IsComplete() {
 
 void Reply::Complete(const Error& error, RecordBytes result) {
     std::unique_lock lock(mutex_);
+    if (!head_.empty()) return;
     head_ = BuildReplyHead(format_version_, error, result.size());
     result_ = std::move(result);
     const auto deliveries = std::exchange(waiting_, {});
@@ -183,6 +203,7 @@ void MethodDispatcher::Dispatch(const std::shared_ptr<Connection>& connection, u
         auto task = std::make_shared<Concurrency::FunctionTask>(
             [call = method.Prepare(body), context, reply] { Run(call, *context, *reply); });
         auto& workflow = method.IsSessionless ? sessionless_ : of_sessions_;
+        task->AddObserver(std::make_shared<DropObserver>(reply, workflow));
         // Where too many wait already the call is dropped: whoever floods an agent may read no
         // answers, and this thread would wait for him.
         if (!workflow.TryPushTask(std::move(task), 1)) Common::ThrowIfError(workflow.GetError());

@@ -15,7 +15,7 @@ public:
     explicit Reply(uint8_t format_version) : format_version_(format_version) {}
 
     void Attach(const std::weak_ptr<Connectivity::Connection>& connection, uint64_t request_id);
-    void Complete(const Common::Error& error, RecordBytes result = {});
+    void Complete(const Common::Error& error, RecordBytes result = {});  // only the first counts
     bool IsComplete();
 
 private:

@@ -1,13 +1,13 @@
 #include "archive/storages/ranked/sqlite_ranked_storage_writer.h"
 
 #include <algorithm>
-#include <atomic>
 #include <limits>
+#include <mutex>
 #include <ranges>
 
+#include "archive/items/backup_properties.h"
 #include "archive/items/messages.h"
 #include "archive/items/property_name_encoder.h"
-#include "archive/items/property_names.h"
 #include "archive/items/readers/link_resolver.h"
 #include "archive/places/crypting_place.h"
 #include "archive/places/messages.h"
@@ -228,7 +228,8 @@ private:
     const std::shared_ptr<FileMirroringEngine> engine_;  // for the databases 1 to 3
     const bool was_deletion_cut_;
     std::shared_ptr<ItemStorageCoordinator> coordinator_;
-    std::atomic<uint64_t> written_bunch_ = 0;  // 0 before the first root
+    std::mutex mutex_;            // no bunch is begun while others are deleted
+    uint64_t written_bunch_ = 0;  // 0 before the first root
     uint32_t archive_version_ = 0;
     std::shared_ptr<PropertyNameEncoder> encoder_;
     BackupTimes deleted_backups_;
@@ -238,6 +239,7 @@ std::shared_ptr<ItemWriter> SqliteRankedStorageWriter::OpenRoot(
     const PropertyTree& options, const std::shared_ptr<LinkResolver>& resolver) {
     if (!IsAppendMode(mode_)) throw Error(Messages::OperationNotSupported);
     Common::CheckExpression(coordinator_ != nullptr, "StoragesCoordinator");
+    const std::lock_guard guard(mutex_);
     const uint64_t bunch = coordinator_->GetSequenceNumber();
     if (written_bunch_ == 0) {
         if (last_bunches_.Last != last_bunches_.Highest && last_bunches_.Highest == bunch)
@@ -352,6 +354,7 @@ void SqliteRankedStorageWriter::CheckNextMainDatabase(const DeletionPlan& plan) 
 
 void SqliteRankedStorageWriter::DeleteBackups(const DeletionPlan& plan,
                                               const std::shared_ptr<PropertyNameEncoder>&) {
+    const std::lock_guard guard(mutex_);
     // The backup that is being written would be committed into nothing.
     if (written_bunch_ != 0 && plan.contains(written_bunch_))
         throw Error(Messages::BackupsHaveDependents);

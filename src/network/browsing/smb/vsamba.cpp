@@ -91,8 +91,10 @@ int RunSmbHelper(const std::vector<std::string>& arguments,
 
 int RunSmbHelper(const std::string& program, std::vector<std::string> arguments,
                  const std::optional<SmbCredentials>& credentials,
-                 const SmbHelperLineHandler& handler) {
-    arguments.insert(arguments.begin(), program);
+                 const SmbHelperLineHandler& handler, std::chrono::seconds limit) {
+    // Ends the programs that the helper has started, too: they hold its output open.
+    arguments.insert(arguments.begin(),
+                     {"timeout", "--kill-after=10", std::to_string(limit.count()), program});
     Common::Process process;
     int input = -1, output = -1;
     const bool logs_on =

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <optional>
 #include <string>
@@ -28,7 +29,7 @@ using SmbHelperLineHandler = std::function<void(const std::string& line)>;
 
 // All work in the SMB network is done by a program, "vsamba", which this runs once: a verb with its
 // arguments, and whoever logs on. The handler gets each line that it writes, while it runs. Gives
-// its exit status, or -1 when it wasn't started or a signal ended it.
+// its exit status, or -1 when it wasn't started or a signal ended it. After the limit it is ended.
 //
 //     masters [ADDRESS]             the master browsers: host lines
 //     master [ADDRESS] WORKGROUP    those of one workgroup: host lines
@@ -46,7 +47,8 @@ int RunSmbHelper(const std::vector<std::string>& arguments,
 // The same for another program.
 int RunSmbHelper(const std::string& program, std::vector<std::string> arguments,
                  const std::optional<SmbCredentials>& credentials,
-                 const SmbHelperLineHandler& handler);
+                 const SmbHelperLineHandler& handler,
+                 std::chrono::seconds limit = std::chrono::minutes(5));
 
 // "ADDRESS HOST WORKGROUP M", where another letter than M means that it is no master browser. A
 // host without a name is called by its address.

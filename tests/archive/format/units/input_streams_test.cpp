@@ -269,6 +269,16 @@ TEST(InputStreamManager, TakesNoFreedSpaceForData) {
     for (const char freed : {'\0', 'x'})
         EXPECT_EQ(ThrownError([&] { read(std::string(data.bytes.size(), freed)); }).GetCode(),
                   Messages::DecompressionError.code);
+
+    // Zeros can often be unpacked.
+    UnitFile packed(0);
+    packed.Add(BLOCK_TYPE_SINGLE, text);
+    for (size_t lost = packed.bytes.size() / 2; lost > 20; --lost) {
+        std::string bytes = packed.bytes;
+        std::fill(bytes.end() - lost, bytes.end(), '\0');
+        EXPECT_EQ(ThrownError([&] { Reader(bytes).Read(0, 0, text.size()); }).GetCode(),
+                  Messages::DecompressionError.code);
+    }
 }
 
 // ---- Streams

@@ -8,6 +8,7 @@
 #include "archive/sessions/client/blob_encryption.h"
 #include "backup/compression/decompressing_file.h"
 #include "backup/error_codes.h"
+#include "core/file/messages.h"
 #include "io/streams/forward_only_streams.h"
 #include "io/streams/input_streams.h"
 #include "support/thrown_error.h"
@@ -45,25 +46,31 @@ std::string ReadAll(InputStream& stream, uint64_t piece) {
     }
 }
 
-// Gives few bytes at a time, as peers may.
+// Gives few bytes at a time, as peers may. Storages know how long a blob is, and that one was cut.
 class ShortReadingItem final : public DataReader {
 public:
-    explicit ShortReadingItem(std::string blob) : blob_(std::move(blob)) {}
+    explicit ShortReadingItem(std::string blob, bool is_cut = false)
+        : blob_(std::move(blob)), is_cut_(is_cut) {}
 
     std::shared_ptr<RandomAccessInputStream> ReadBlob(uint8_t) const override {
         struct Stream final : InputStream {
             std::unique_ptr<Buffer> Read(uint64_t size) override {
-                return Source->Read(std::min<uint64_t>(size, 1000));
+                auto buffer = Source->Read(std::min<uint64_t>(size, 1000));
+                if (IsCut && buffer->GetDataSize() == 0) throw Common::Error(Messages::EndOfFile);
+                return buffer;
             }
             std::unique_ptr<InputStream> Source;
+            bool IsCut;
         };
         auto stream = std::make_unique<Stream>();
         stream->Source = CreateInputStreamOverBuffer(ToBuffer(blob_.data(), blob_.size()));
+        stream->IsCut = is_cut_;
         return CreateRandomAccessInputStreamStub(std::move(stream));
     }
 
 private:
     const std::string blob_;
+    const bool is_cut_;
 };
 
 struct Coding {
@@ -162,6 +169,14 @@ TEST(BlobCoding, ReportsDamage) {
                 EXPECT_TRUE(ThrownError([&] { ReadAll(*item->ReadBlob(1), 1 << 20); })) << size;
             }
         }
+
+    // Zeros look as if they were the end of an encrypted blob.
+    const Coding encrypted{{}, true};
+    const std::string blob = Store(encrypted, std::string(300'000, '\0'))[0];
+    const auto item =
+        encrypted.Wrap(std::make_shared<ShortReadingItem>(blob.substr(0, 1600), true));
+    EXPECT_TRUE(ThrownError([&] { ReadAll(*item->ReadBlob(1), 1 << 20); }));
+
     std::vector<TreeItem> items;
     const auto writer =
         CreateEncryptingItemWriter(std::make_shared<TreeItemWriter>(items), {0, 'a'});

@@ -8,6 +8,7 @@
 #include "archive/sessions/remote/method_dispatcher.h"
 #include "core/common/messages.h"
 #include "core/threads/operational_context.h"
+#include "core/threads/thread_pool.h"
 #include "support/hex.h"
 #include "support/thrown_error.h"
 
@@ -153,6 +154,37 @@ TEST(RemoteProtocol, AnswersCalls) {
         const Error error = failure(answer(packet));
         EXPECT_EQ(error.GetCode(), Messages::RequestNotProcessed.code);
         EXPECT_TRUE(reason ? error.GetReason().GetCode() == reason : bool(error.GetReason()));
+    }
+}
+
+// While this lives the system refuses new threads: they would need too much memory.
+class NoThreads {
+public:
+    NoThreads() {
+        Common::ClearDefaultThreadPool();
+        pthread_getattr_default_np(&usual_);
+        pthread_attr_t huge;
+        pthread_getattr_default_np(&huge);
+        pthread_attr_setstacksize(&huge, size_t{1} << 50);
+        pthread_setattr_default_np(&huge);
+    }
+    ~NoThreads() { pthread_setattr_default_np(&usual_); }
+
+private:
+    pthread_attr_t usual_;
+};
+
+TEST(RemoteProtocol, AnswersCallsThatNoThreadCanRun) {
+    MethodDispatcher dispatcher({MakeMethod(kEvent, true, [] {})});
+    const NoThreads no_threads;
+    for (int i = 0; i < 2; ++i) {
+        const auto connection = std::make_shared<MessageKeeper>();
+        dispatcher.Process(connection, 7, MakeCallPacket(SerializeRequest(kEvent)));
+        auto reply = connection->Message.get_future();
+        ASSERT_EQ(reply.wait_for(std::chrono::seconds(0)), std::future_status::ready);
+        const Error error = ThrownError([&] { ReadReply(reply.get()); });
+        EXPECT_EQ(error.GetCode(), Messages::RequestNotProcessed.code);
+        EXPECT_EQ(error.GetReason().GetCode(), 7u);
     }
 }
 

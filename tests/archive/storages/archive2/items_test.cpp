@@ -270,6 +270,15 @@ TEST_F(Archive2Items, ReferencesTakeOverWhatIsThere) {
     EXPECT_EQ(Describe(), DescribeBackups(std::vector{expected[2], MakeBackup(600, 100)}));
 }
 
+TEST_F(Archive2Items, ADeletedBackupIsGoneAtOnce) {
+    for (const int64_t time : {100, 200}) Backup(MakeBackup(time, time));
+    OpenArchive archive(folder_.Path());
+    ASSERT_TRUE(archive.Find(u"Session", 100));
+    archive.Delete({100});
+    EXPECT_FALSE(archive.Find(u"Session", 100));
+    EXPECT_TRUE(archive.Find(u"Session", 200));
+}
+
 TEST_F(Archive2Items, ReferencesMayBeExpanded) {
     Backup(MakeBackup(100, 100));
     Backup(MakeBackupOfReferences(200, 100), true);

@@ -260,6 +260,11 @@ TEST_F(Archive2Storage, RefusesReferencesToDataThatIsLost) {
     ASSERT_FALSE(Backup(4));
     EXPECT_EQ(refer(5, 2, u"Session/folder/file"), Messages::FullBackupRequired.code);
     EXPECT_EQ(refer(5, 4, u"Session/file"), 0u);
+
+    const auto reader = Open(MODE_READ);
+    ASSERT_TRUE(reader->GetResolver()->Find(SessionUid(1)));
+    ASSERT_FALSE(Delete({1}));  // without freeing anything
+    EXPECT_EQ(refer(6, 2, u"Session/folder/file"), Messages::FullBackupRequired.code);
 }
 
 TEST_F(Archive2Storage, DeletesNothingOfArchivesWithSimilarNames) {

@@ -453,6 +453,33 @@ TEST_F(SqliteRankedStorage, KeepsTheChainThatIsBeingWritten) {
     EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2, 3, 4}));
 }
 
+TEST_F(SqliteRankedStorage, BeginsABackupWhileTheNewestChainIsDeleted) {
+    struct SlowPlace final : ArchivePlaceDelegate {
+        using ArchivePlaceDelegate::ArchivePlaceDelegate;
+        void Delete(const String& name) override {
+            ArchivePlaceDelegate::Delete(name);
+            if (const auto on_first = std::exchange(OnFirst, nullptr)) on_first();
+        }
+        std::function<void()> OnFirst;
+    };
+    for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
+    const auto place = std::make_shared<SlowPlace>(Open(MODE_APPEND));
+    StorageSession session(place, MODE_APPEND);
+    const auto writer = session.GetStorage().Writer;
+    std::future<std::shared_ptr<ItemWriter>> opening;
+    place->OnFirst = [&] {
+        opening = std::async(std::launch::async,
+                             [&] { return writer->OpenRoot({}, session.GetResolver()); });
+        opening.wait_for(std::chrono::milliseconds(200));
+    };
+    writer->DeleteBackups({{2, {2}}}, nullptr);
+    const auto root = opening.get();
+    WriteItem(*root->CreateChild(0, SessionUid(3)), MakeBackup(3));
+    root->Close();
+    session.Commit();
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 3}));
+}
+
 TEST_F(SqliteRankedStorage, RefusesABackupWhoseReferencesAreDeletedMeanwhile) {
     for (const int64_t referenced : {1, 2}) {
         streams_ = std::make_shared<MemoryStreams>();

@@ -43,6 +43,13 @@ TEST(SmbHelper, MayEndAtAnyTime) {
     EXPECT_EQ(Script("exit 6").Run(SmbCredentials{u"bob", std::u16string(1 << 20, u'x')}, 6), "");
     EXPECT_EQ(Script("kill -9 $$").Run({}, -1), "");
     EXPECT_EQ(Script("head -c 100000 /dev/zero | tr '\\0' x; echo").Run({}, 0).size(), 100'001u);
+
+    // With all that it has started, which has its output, too.
+    const auto start = std::chrono::steady_clock::now();
+    const auto ignore = [](const auto&) {};
+    const Script hanging("sleep 30; exit 6");
+    EXPECT_EQ(RunSmbHelper(hanging.Path, {}, {}, ignore, std::chrono::seconds(1)), 124);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
 }
 
 TEST(SmbHelper, WritesLinesOfFields) {

@@ -1,4 +1,4 @@
-#include "network/sockets/framed_connection.h"
+#include "network/sockets/logon_messages.h"
 
 #include <algorithm>
 #include <array>
