@@ -18,6 +18,7 @@
 //     locked_backups.json by backup id: what it takes to recover from them, see CheckCredentials
 //     credentials.json    by address: what has been stored to that end
 //     *drafts.json, recoveries.json
+//     faults.json         requests that are to fail, see main.cpp
 class Console {
 public:
     using Request = boost::beast::http::request<boost::beast::http::string_body>;

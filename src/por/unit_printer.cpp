@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <sstream>
 
+#include "core/uri/hide_secrets.h"
 #include "por/for_each.h"
 #include "por/traits_and_properties.h"
 
@@ -55,6 +56,10 @@ private:
                       [](const View::CompositeValue&) {},
                       [&](const View::ComplexValue<Blob>& blob) {
                           out_ << " Size = " << blob.Get().size();
+                      },
+                      [&](const View::ComplexValue<Common::String>& text) {
+                          out_ << " = "
+                               << Common::HideSecretsInUris(Common::Utf8FromUtf16(text.Get()));
                       },
                       [&](const View::ComplexValue<Common::Error>& error) {
                           PrintError(error.Get(), indent);

@@ -13,7 +13,7 @@ namespace Por::Util {
 //        [Is (Common::String) = Demo]
 //        Count (j) = 7
 //
-// Secrets read "<hidden>".
+// Secrets read "<hidden>", those in URIs too. Of a long string only the beginning is there.
 Common::String UnitToString(const View::Unit& unit);
 
 // A unit with the trait "Obscured", or a property named like a password.

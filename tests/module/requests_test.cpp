@@ -191,10 +191,12 @@ TEST_F(RequestsTest, ChangePlans) {
 
     Try({
         {kWithout, "configureAAVBPlan", plan(encrypted), "{}"},
+        {kHost, "configureAAVBPlan", plan(encrypted), "{}"},  // beside the plan that it has
         {kHost, "configureBackup", R"({"isEnabled": false, "panelType": "cPanel"})", "{}"},
+        {kHost, "getBackupPlanInfo", "{}", "-32000 Plan not found for resource"},
         {kHost, "getBackupInfo", "{}", R"({"backupProgress":null,"isEnabled":false,)"},
     });
-    EXPECT_EQ(count_plans(), 3u);
+    EXPECT_EQ(count_plans(), 4u);
     EXPECT_THAT(provider.ReadText("server/plans.json"), HasSubstr("hostdeck_encrypted"));
 
     // The switches count at once, and so does the add-on's own; in half a file they count for

@@ -53,14 +53,16 @@ TEST(UnitPrinter, ShowsErrorsWithTheirReasons) {
 
 TEST(UnitPrinter, HidesSecrets) {
     const auto obscured = [](UnitPtr unit) { return With(std::move(unit), "Obscured", Make()); };
-    EXPECT_EQ(Print(Composite("Key", obscured(Make(u"secret")), "Keys",
-                              obscured(Array(Make(u"secret"))), "Password", Make(u"secret"))),
-              " Root (Composite)\n"
-              "   Key (Common::String) = <hidden>\n"
-              "     [Obscured (NIL)]\n"
-              "   Keys (Array) = <hidden>\n"
-              "     [Obscured (NIL)]\n"
-              "   Password (Common::String) = <hidden>\n");
+    EXPECT_EQ(
+        Print(Composite("Key", obscured(Make(u"secret")), "Keys", obscured(Array(Make(u"secret"))),
+                        "Password", Make(u"secret"), "Uri", Make(u"smb://anna:secret@nas/a"))),
+        " Root (Composite)\n"
+        "   Key (Common::String) = <hidden>\n"
+        "     [Obscured (NIL)]\n"
+        "   Keys (Array) = <hidden>\n"
+        "     [Obscured (NIL)]\n"
+        "   Password (Common::String) = <hidden>\n"
+        "   Uri (Common::String) = smb://<hidden>@nas/a\n");
 }
 
 }  // namespace

@@ -11,7 +11,7 @@
 
 #include "archive/items/archive_session_info.h"
 #include "archive/items/backup_properties.h"
-#include "archive/items/readers/item_reference.h"
+#include "archive/items/readers/reference_properties.h"
 #include "archive/places/locations/location_stream_accessor.h"
 #include "archive/places/multi_file_place.h"
 #include "archive/places/raw_stream_place.h"

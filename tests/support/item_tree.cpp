@@ -1,6 +1,6 @@
 #include "support/item_tree.h"
 
-#include "archive/items/readers/link_resolver.h"
+#include "archive/items/readers/reference_resolver.h"
 #include "io/enumerators.h"
 #include "io/streams/input_streams.h"
 

@@ -29,7 +29,7 @@ void CopyItemProperties(const DataReader& from, DataWriter& to) {
         if (rank > kLastStoredRank && rank != kSecondDeduplicatedRank) continue;
         PropertyTree properties = ReadItemProperties(from, rank);
         if (rank >= kLastStoredRank) RemoveDeduplicationProperties(properties);
-        to.WriteProperties(rank, properties);
+        if (!properties.empty()) to.WriteProperties(rank, properties);
     }
 }
 

@@ -4,7 +4,7 @@
 
 #include "archive/items/backup_properties.h"
 #include "archive/items/messages.h"
-#include "archive/items/readers/link_resolver.h"
+#include "archive/items/readers/reference_resolver.h"
 #include "archive/places/meta/backups_accessor.h"
 #include "archive/storages/messages.h"
 #include "core/common/tracing.h"

@@ -5,7 +5,7 @@
 
 #include "archive/items/archive_session_info.h"
 #include "archive/items/readers/item_reader_decorators.h"
-#include "archive/items/readers/item_reference.h"
+#include "archive/items/readers/reference_properties.h"
 #include "archive/places/archive_place.h"
 #include "archive/places/messages.h"
 #include "archive/storages/blob_meta_rank.h"

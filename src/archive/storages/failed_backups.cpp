@@ -4,7 +4,7 @@
 #include "archive/items/backup_properties.h"
 #include "archive/items/open_parameters.h"
 #include "archive/items/readers/item_reader_decorators.h"
-#include "archive/items/readers/link_resolver.h"
+#include "archive/items/readers/reference_resolver.h"
 #include "archive/storages/messages.h"
 #include "core/common/tracing.h"
 

@@ -19,8 +19,8 @@ constexpr uint32_t GetCryptTrailerSignature(uint32_t version) {
 //     start_offset                                          end_offset
 //     | head | data ...                              | tail | trailer |
 //
-// The encrypting layer (encrypt.cpp) fills its blocks with head and tail. docs/stored_streams.md
-// has the rest.
+// Cipher and first block are the encrypting layer's (encrypt.cpp), which fills its blocks with head
+// and tail. docs/stored_streams.md has the rest.
 struct DecryptionData {
     DecryptionData() = default;
 

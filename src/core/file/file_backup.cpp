@@ -66,6 +66,7 @@ std::string MakeUnixInfo(i_dir::iterator& entry) {
             break;
         case EntryType::SymLink: {
             const String target = entry.GetSymLinkTarget();
+            if (target.empty()) throw Error(Messages::CannotReadFile);  // every link has one
             Append(addition, static_cast<uint16_t>(target.size()));
             for (const char16_t unit : target) Append(addition, unit);
             Append(addition, u'\0');
@@ -128,6 +129,7 @@ void CommonBackupFile(posix_dir& directory, i_dir::iterator& entry,
 // Of a link its own, not those of its target.
 void WriteExtendedAttributes(const posix_dir::stat_iterator& entry, Chunk& chunk) {
     const Descriptor held = entry.OpenEntry();
+    if (!held) throw MakeFileError(Messages::CannotReadFile, entry.GetEntry().GetShownPath());
     const std::string open_entry = PathOf(held);
     // The system's limits, so that neither a list nor a value can outgrow them between two calls.
     const auto names = std::make_unique_for_overwrite<char[]>(XATTR_LIST_MAX);

@@ -119,6 +119,30 @@ TEST_F(Backup, StaysWithTheEntryThatItOpened) {
     EXPECT_FALSE(kind == InodeFlags && flags[0] & 0x40) << "those of the other file";
 }
 
+TEST_F(Backup, FailsForALinkThatCannotBeRead) {
+    const pid_t ended = fork();
+    if (ended == 0) _exit(0);
+    siginfo_t end;
+    ASSERT_EQ(waitid(P_PID, ended, &end, WEXITED | WNOWAIT), 0);
+    dir_ = dir_->OpenDir(Utf16FromUtf8("/proc/" + std::to_string(ended)));
+    Run(u"exe");  // which leads nowhere any more
+    EXPECT_EQ(dir_->TakeError().GetReason().GetCode(), Messages::CannotReadFile.code);
+    waitpid(ended, nullptr, 0);
+}
+
+TEST_F(Backup, FailsWithoutADescriptorForTheAttributes) {
+    Shell("touch file; setfattr -n user.x -v abc file");
+    // The first error of a process needs descriptors, and so do the sanitizer's first checks.
+    Run(u"file");
+    EXPECT_EQ(dir_->OpenI(u"missing", kShared), nullptr);
+    const int first = dup(0), second = dup(0);
+    const FewDescriptors one(second);  // `first`, which the entry takes
+    close(first);
+    close(second);
+    Run(u"file", BkupIoctlRequest::kNoData);
+    EXPECT_EQ(dir_->TakeError().GetCode(), Messages::CannotReadFile.code);
+}
+
 TEST_F(Backup, FailsWithItsWriter) {
     Shell("echo 12345 > file; setfattr -n user.x -v $(printf %100s | tr ' ' x) file");
     writer_.limit = 5;

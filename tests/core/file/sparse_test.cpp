@@ -29,7 +29,7 @@ public:
             map.position = std::min<int64_t>(end * 100, size_);
             map.cluster_size = cluster_size;
             map.fragment_size = 100;
-            map.sizes.assign(&allocated_[first], &allocated_[end]);
+            map.sizes.assign(allocated_.begin() + first, allocated_.begin() + end);
         } else {
             const auto& batch = static_cast<ShlsIoctlRequest&>(request);
             batches.push_back(batch.count);

@@ -145,8 +145,7 @@ TEST_F(ExchangeFolder, StaysInTheContainerWhateverLinksSay) {
     fs::remove(out);
     fs::create_directory(out);
     fs::create_symlink(outside / "a", out / "b");
-    Put("b", "x");
-    WriteAnswer(root, "b", *TakeRequest(root, "b"), "answer");
+    WriteAnswer(root, "b", {}, "answer");
     EXPECT_FALSE(fs::is_symlink(out / "b"));
     EXPECT_EQ(Read(outside / "a"), "secret");
 }

@@ -5,7 +5,7 @@
 #include "archive/items/item_storage.h"
 #include "archive/items/query/visited_item.h"
 #include "archive/items/readers/item_by_uid_finder.h"
-#include "archive/items/readers/link_resolver.h"
+#include "archive/items/readers/reference_resolver.h"
 #include "tasks/canceller.h"
 
 namespace VizOdiziv {

@@ -5,7 +5,7 @@
 
 #include "archive/items/query/messages.h"
 #include "archive/items/readers/item_reader_decorators.h"
-#include "archive/items/readers/item_reference.h"
+#include "archive/items/readers/reference_properties.h"
 #include "io/enumerators.h"
 
 namespace VizOdiziv {
@@ -135,11 +135,13 @@ private:
 
     Common::String GetPath() const { return ItemNodeData{item_, parent_}.GetUid().FullPath; }
 
+    // As PropagateActualUid gives it.
     ItemUid GetActualUid() const {
-        const Place& place = places_.rbegin()->second;
-        ItemUid uid = place.uid;
-        uid.FullPath += GetPath().substr(place.path_length);
-        return uid;
+        const auto& [level, place] = *places_.rbegin();
+        if (level == lists_.back().level) return place.uid;
+        const ItemUid own = ItemNodeData{item_, parent_}.GetUid();
+        return {place.uid.FullPath + own.FullPath.substr(place.path_length), own.ItemType,
+                place.uid.BackupTime};
     }
 
     // No reference is entered below itself: one to a folder above it would lead down for ever.

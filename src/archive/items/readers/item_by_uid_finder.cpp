@@ -1,7 +1,7 @@
 #include "archive/items/readers/item_by_uid_finder.h"
 
 #include "archive/items/readers/item_reader_decorators.h"
-#include "archive/items/readers/item_reference.h"
+#include "archive/items/readers/reference_properties.h"
 #include "io/paths/item_path.h"
 
 namespace VizOdiziv {

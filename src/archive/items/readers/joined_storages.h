@@ -1,7 +1,7 @@
 #pragma once
 
 #include "archive/items/item_storage.h"
-#include "archive/items/readers/link_resolver.h"
+#include "archive/items/readers/reference_resolver.h"
 
 namespace VizOdiziv {
 

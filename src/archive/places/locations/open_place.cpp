@@ -208,9 +208,9 @@ public:
         const auto traits = location->GetTraits();
         CheckOptions(parameters, mode, *traits);
         const StreamWriteSettings settings = MakeStreamWriteSettings(parameters, *location);
-        auto lock = lock_factory_->CreateLock(GetArchiveNameOfArchiveData(*data_, name));
+        const String archive_name = GetArchiveNameOfArchiveData(*data_, name);
         Opened opened{.Location = location,
-                      .Lock = TakeLock(std::move(lock), mode, canceller),
+                      .Lock = TakeLock(lock_factory_->CreateLock(archive_name), mode, canceller),
                       .Streams = {},
                       .Data = {},
                       .Slices = {}};
@@ -225,7 +225,7 @@ public:
             tape ? CreateTapeStreamAccessor(location, tape, settings, data_->GetName(), parameters)
                  : CreateLocationStreamAccessor(location, settings));
         if (traits->IsTape()) opened.Slices = CreateTapeSliceEnumerator(*location, {});
-        return ChoosePlace(opened, name, mode, remover_);
+        return ChoosePlace(opened, archive_name, mode, remover_);
     }
 
 private:

@@ -2,17 +2,29 @@
 
 #include "archive/places/stream_names.h"
 #include "backup/volume_names.h"
+#include "core/uri/archive_uri.h"
 #include "core/uri/uri_escaping.h"
 
 namespace VizOdiziv {
 
 using Common::String;
 
+namespace {
+
+// The first file of "site" is "site.qxf", or of old "site1.qxf". So "site2.qxf" is that of "site2".
+bool IsFirstFileWithNumber(const String& name) {
+    return !Common::IsArlUri(name) && Backup::Utils::HasExtension(name, kOldArchiveExtension) &&
+           Backup::Utils::ParseVolumeFileName(name).VolumeNumber > 1;
+}
+
+}  // namespace
+
 String GetArchiveNameOfArchiveData(Backup::Impl::ArchiveData& data, const String& opened_name) {
     if (data.GetLocation()->GetTraits()->IsTape()) return data.GetName();
     const String file_name = data.GetFileName();
-    return Backup::Utils::GetFileStem(file_name) == opened_name
-               ? opened_name
+    const String stem = Backup::Utils::GetFileStem(file_name);
+    return stem == opened_name || IsFirstFileWithNumber(file_name)
+               ? stem
                : GetArchiveNameFromFileName(file_name);
 }
 

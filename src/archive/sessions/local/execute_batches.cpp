@@ -109,7 +109,7 @@ private:
 
     const std::shared_ptr<Canceller> canceller_;
     const bool can_copy_;
-    const bool is_synthetic_;  // copies all that it refers to
+    const bool is_synthetic_;  // copies all that it refers to of earlier backups
     const std::shared_ptr<LinkResolver> resolver_;
     const std::shared_ptr<ItemDataCopier> copier_;  // null without write options
     Disposable validity_;
@@ -327,9 +327,10 @@ void WriteSessionOverItemWriters::RunPostponed() {
 }
 
 void WriteSessionOverItemWriters::AddReference(const OpenedItem& item, const ItemUid& uid) {
-    const bool is_link = item.Storage.SharesBlobs && uid.BackupTime != item.BackupTime;
-    const bool misleads = is_link && copier_ && !copier_->IsStoredAlike(uid.BackupTime);
-    if (!is_synthetic_ && !misleads) return item.Writer->AddChildReference(uid);
+    const bool is_own = uid.BackupTime == item.BackupTime;  // and can't be read yet
+    const bool misleads =
+        !is_own && item.Storage.SharesBlobs && copier_ && !copier_->IsStoredAlike(uid.BackupTime);
+    if (is_own || (!is_synthetic_ && !misleads)) return item.Writer->AddChildReference(uid);
     if (!can_copy_)
         throw Error(Messages::ItemNotResolved, uid.FullPath)
             .AddReason(Error(Messages::NoSyntheticBackupOnTape));

@@ -2,7 +2,7 @@
 
 #include "archive/items/item_storage.h"
 #include "archive/items/open_parameters.h"
-#include "archive/items/readers/link_resolver.h"
+#include "archive/items/readers/reference_resolver.h"
 #include "archive/sessions/write_batch.h"
 #include "tasks/canceller.h"
 

@@ -5,7 +5,7 @@
 #include "archive/items/archive_session_info.h"
 #include "archive/items/copy_item_data.h"
 #include "archive/items/messages.h"
-#include "archive/items/readers/item_reference.h"
+#include "archive/items/readers/reference_properties.h"
 #include "archive/sessions/client/adaptive_compression.h"
 #include "archive/sessions/client/blob_encryption.h"
 #include "backup/crypt/crypt_with_password.h"

@@ -2,7 +2,7 @@
 
 #include "archive/items/item_writer.h"
 #include "archive/items/open_parameters.h"
-#include "archive/items/readers/link_resolver.h"
+#include "archive/items/readers/reference_resolver.h"
 #include "tasks/canceller.h"
 
 namespace VizOdiziv {

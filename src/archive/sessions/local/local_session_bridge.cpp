@@ -54,8 +54,14 @@ struct OpenedArchive {
     void Delete(const auto& function, const auto&... arguments) {
         const Common::MutexGuard guard(DeletionMutex);
         Common::CheckExpression(Resolver != nullptr, "ActiveSession.ArchiveSessionId");
-        function(ArchiveToModify{*Place, Storages, *Resolver}, arguments...);
-        Finder->Clear();  // it may know folders of the backups that are gone
+        // The finder may know folders of the backups that go, if only some of them.
+        try {
+            function(ArchiveToModify{*Place, Storages, *Resolver}, arguments...);
+        } catch (...) {
+            Finder->Clear();
+            throw;
+        }
+        Finder->Clear();
     }
 };
 

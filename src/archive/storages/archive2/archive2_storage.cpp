@@ -59,9 +59,9 @@ public:
                                          const std::shared_ptr<LinkResolver>& resolver) override {
         ArchiveAccessor& accessor = GetAccessor();
         const auto archive = accessor.GetArchive(true);
-        // Where data is lost, each file below a folder is looked at.
+        // Where something is lost, each file below a folder is looked at.
         const bool expands = FindTreeProperty<bool>(options, "ExpandReferences").value_or(false) ||
-                             archive->HasLostData();
+                             archive->HasLostData() || archive->IsDamaged();
         auto root = CreateArchive2RootItemWriter(archive, resolver, expands, accessor.GetMutex());
         has_written_ = true;
         return root;

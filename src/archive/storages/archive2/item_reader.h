@@ -1,7 +1,7 @@
 #pragma once
 
 #include "archive/items/item_reader.h"
-#include "archive/items/readers/link_resolver.h"
+#include "archive/items/readers/reference_resolver.h"
 #include "archive/storages/archive2/archive_accessor.h"
 
 namespace VizOdiziv {

@@ -2,7 +2,7 @@
 
 #include "archive/items/item_writer.h"
 #include "archive/items/property_name_encoder.h"
-#include "archive/items/readers/link_resolver.h"
+#include "archive/items/readers/reference_resolver.h"
 #include "archive/storages/archive2/archive_accessor.h"
 #include "archive/storages/archive2/attribute.h"
 

@@ -8,7 +8,7 @@
 // Items of other storages, and those that are being written, get an item that only has their path.
 #include "archive/format/messages.h"
 #include "archive/items/messages.h"
-#include "archive/items/readers/item_reference.h"
+#include "archive/items/readers/reference_properties.h"
 #include "archive/storages/archive2/item_properties.h"
 #include "archive/storages/archive2/item_reader.h"
 #include "archive/storages/archive2/item_writer.h"

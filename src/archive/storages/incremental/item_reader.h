@@ -1,6 +1,6 @@
 #pragma once
 
-#include "archive/items/readers/link_resolver.h"
+#include "archive/items/readers/reference_resolver.h"
 #include "archive/storages/incremental/bunch_cache.h"
 
 namespace VizOdiziv::Incremental {

@@ -7,7 +7,8 @@
 #include "archive/storages/ranked/db/connection.h"
 
 // The bunches of a storage, as its main database lists them. A bunch is a chain of backups, with
-// databases and blob streams of its own.
+// databases and blob streams of its own. When a new one begins is decided for all storages, in
+// archive/sessions/local/local_session_bridge.cpp.
 namespace VizOdiziv {
 
 void CreateBunchesTables(const Data::Database& main_database);  // where they are missing

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "archive/items/item_writer.h"
-#include "archive/items/readers/link_resolver.h"
+#include "archive/items/readers/reference_resolver.h"
 #include "archive/storages/ranked/bunch_provider.h"
 
 namespace VizOdiziv {

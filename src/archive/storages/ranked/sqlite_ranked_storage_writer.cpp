@@ -8,7 +8,7 @@
 #include "archive/items/backup_properties.h"
 #include "archive/items/messages.h"
 #include "archive/items/property_name_encoder.h"
-#include "archive/items/readers/link_resolver.h"
+#include "archive/items/readers/reference_resolver.h"
 #include "archive/places/crypting_place.h"
 #include "archive/places/messages.h"
 #include "archive/places/stream_names.h"

@@ -72,8 +72,9 @@ std::string DecodeField(std::string_view field) {
     std::string text;
     while (!field.empty()) {
         uint8_t byte = 0;
+        const char* const start = field.data();
         const bool is_code = field.starts_with("\\x") && field.size() >= 4 &&
-                             std::from_chars(&field[2], &field[4], byte, 16).ptr == &field[4];
+                             std::from_chars(start + 2, start + 4, byte, 16).ptr == start + 4;
         text += is_code ? static_cast<char>(byte) : field.front();
         field.remove_prefix(is_code ? 4 : 1);
     }

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "archive/items/readers/item_reference.h"
-#include "archive/items/readers/link_resolver.h"
+#include "archive/items/readers/reference_properties.h"
+#include "archive/items/readers/reference_resolver.h"
 #include "core/file/messages.h"
 #include "support/item_tree.h"
 #include "support/thrown_error.h"
@@ -33,7 +33,7 @@ struct SelectItemsTest : testing::Test {
                 result += ':' + *depth;
             if (const auto uid = FindActualUid(computed)) {
                 result += '=' + Common::Utf8FromUtf16(uid->FullPath);
-                EXPECT_EQ(uid->ItemType, 5u);
+                EXPECT_EQ(uid->ItemType, item.GetUid().ItemType);
                 EXPECT_EQ(uid->BackupTime, 7);
             }
         }
@@ -142,7 +142,8 @@ TEST_F(SelectItemsTest, HidesAttributes) {
 TEST_F(SelectItemsTest, TellsWhereItemsBelowAReferenceReallyAre) {
     tree = std::make_shared<ItemTree>(TreeItem{
         .Children = {
-            {.Uid = {u"old", 1, 7}, .Children = {{.Uid = {u"x"}, .Children = {{.Uid = {u"y/z"}}}}}},
+            {.Uid = {u"old", 1, 7},
+             .Children = {{.Uid = {u"x", 5}, .Children = {{.Uid = {u"y/z", 6}}}}}},
             {.Uid = {u"new", 1, 9},
              .Children = {{.Uid = {u"old/x", 5, 7}, .IsReference = true}, {.Uid = {u"v"}}}}}});
     const auto select = [&](const Common::String& path, TraversalKind traversal, bool stops) {
@@ -163,8 +164,8 @@ TEST_F(SelectItemsTest, TellsWhereItemsBelowAReferenceReallyAre) {
 TEST_F(SelectItemsTest, EntersNoReferenceBelowItself) {
     tree = std::make_shared<ItemTree>(TreeItem{
         .Children = {
-            {.Uid = {u"a", 1, 7}, .Children = {{.Uid = {u"b", 5, 7}, .IsReference = true}}},
-            {.Uid = {u"b", 1, 7}, .Children = {{.Uid = {u"a", 5, 7}, .IsReference = true}}}}});
+            {.Uid = {u"a", 1, 7}, .Children = {{.Uid = {u"b", 1, 7}, .IsReference = true}}},
+            {.Uid = {u"b", 1, 7}, .Children = {{.Uid = {u"a", 1, 7}, .IsReference = true}}}}});
     EXPECT_EQ(Select({}),
               "a:1 a/b:2=b a/b/a:3=a a/b/a/b:4=b "
               "b:1 b/a:2=a b/a/b:3=b b/a/b/a:4=a");

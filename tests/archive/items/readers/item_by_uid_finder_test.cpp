@@ -4,7 +4,7 @@
 
 #include <thread>
 
-#include "archive/items/readers/item_reference.h"
+#include "archive/items/readers/reference_properties.h"
 #include "core/text/format.h"
 #include "support/item_tree.h"
 

@@ -189,9 +189,10 @@ TEST_F(PlaceAccessors, ServeArchiveDataThatIsOpen) {
         return CreateArchivePlaceOverArchiveDataAccessorFactory(data, exists,
                                                                 CreateArchiveNullLockFactory(), {})
             ->CreateAccessor()
-            ->Open(u"site", mode, {}, CreateStandardCanceller(), nullptr);
+            ->Open(u"another", mode, {}, CreateStandardCanceller(), nullptr);
     };
     WriteBackup(*open(MODE_APPEND, false), "one");
+    EXPECT_TRUE(std::filesystem::exists(manager_.Folder.Path() / "site_dup.qxf"));
     const Error error = ThrownError([&] { WriteBackup(*open(MODE_APPEND, false), "two"); });
     EXPECT_EQ(error.GetCode(), 0x1650008u) << "it exists by now";
     EXPECT_EQ(ReadStream(*open(MODE_READ, true), u"new"), "one");
@@ -206,6 +207,7 @@ TEST_F(PlaceAccessors, LockArchiveDataByTheNameOfItsArchive) {
     const struct {
         String file, name;
     } cases[] = {{u"site2.qxf", u"site2"},  // which could be a volume of "site", too
+                 {u"site2.qxf", u"another"},
                  {u"site2-0001.qxfx", u"another"}};
     for (const auto& c : cases) {
         const auto accessor =

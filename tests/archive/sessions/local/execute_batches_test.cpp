@@ -199,6 +199,7 @@ TEST_F(WriteSessionTest, CopiesWhatASyntheticBackupRefersTo) {
              .CreateItem(2, u"new")
              .CreateBlob(3, 2)
              .AddReference(2, u"old")
+             .UpdateItem({2, {}, {{u"new/own", 0, 200}}, {}})
              .CloseItem(2)
              .CloseBlob(3));
     EXPECT_THAT(
@@ -206,7 +207,8 @@ TEST_F(WriteSessionTest, CopiesWhatASyntheticBackupRefersTo) {
         ElementsAre("CreateChild new", "CreateBlob new", "CloseBlob new", "CreateChild new/old",
                     "WriteProperties new/old 0 BackupTime=200 Size=1", "CreateChild new/old/a",
                     "CreateChild new/old/a/b", "Close new/old/a/b", "Close new/old/a",
-                    "CreateChild new/old/c", "Close new/old/c", "Close new/old", "Close new"));
+                    "CreateChild new/old/c", "Close new/old/c", "Close new/old",
+                    "AddChildReference new new/own", "Close new"));
 
     EXPECT_EQ(GetFailure(Batch().AddReference(kRoot, u"none")), Messages::ItemNotResolved.code);
     EXPECT_EQ(GetFailure(Batch().AddReference(kRoot, u"round")), Messages::ItemNotResolved.code)

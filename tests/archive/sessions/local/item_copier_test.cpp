@@ -4,7 +4,7 @@
 
 #include "archive/items/archive_session_info.h"
 #include "archive/items/readers/item_by_uid_finder.h"
-#include "archive/items/readers/item_reference.h"
+#include "archive/items/readers/reference_properties.h"
 #include "archive/sessions/client/adaptive_compression.h"
 #include "archive/sessions/client/blob_encryption.h"
 #include "backup/crypt/genkey.h"

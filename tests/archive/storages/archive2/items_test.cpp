@@ -4,7 +4,7 @@
 
 #include "archive/format/append_archive.h"
 #include "archive/format/maintenance.h"
-#include "archive/items/readers/item_reference.h"
+#include "archive/items/readers/reference_properties.h"
 #include "archive/storages/archive2/attribute.h"
 #include "archive/storages/archive2/item_reader.h"
 #include "archive/storages/archive2/item_writer.h"

@@ -63,6 +63,23 @@ protected:
             session->Commit();
         });
     }
+    void BackUpFolder(int64_t time) {
+        TreeItem backup = MakeBackup(time);
+        backup.Children = {{.Uid = {u"folder", 0, time}, .Children = backup.Children}};
+        const auto session = Open(MODE_APPEND);
+        session->Write(backup);
+        session->Commit();
+    }
+    // Adds a backup with an item of an earlier one.
+    uint32_t Refer(int64_t time, int64_t to, const char16_t* path) {
+        const auto session = Open(MODE_APPEND);
+        return ThrownError([&] {
+                   session->Write({.Uid = SessionUid(time),
+                                   .Children = {{.Uid = {path, 0, to}, .IsReference = true}}});
+                   session->Commit();
+               })
+            .GetCode();
+    }
     Error Delete(const BackupTimes& backups) {
         return ThrownError([&] {
             const auto session = Open(MODE_MODIFY);
@@ -235,36 +252,34 @@ TEST_F(Archive2Storage, ListsNoBackupThatWasSaidToHaveFailed) {
 
 // A restore months later is too late to learn it.
 TEST_F(Archive2Storage, RefusesReferencesToDataThatIsLost) {
-    const auto refer = [&](int64_t time, int64_t to, const char16_t* path) {
-        const auto session = Open(MODE_APPEND);
-        return ThrownError([&] {
-                   session->Write({.Uid = SessionUid(time),
-                                   .Children = {{.Uid = {path, 0, to}, .IsReference = true}}});
-                   session->Commit();
-               })
-            .GetCode();
-    };
     ASSERT_FALSE(Backup(1));
-    {
-        TreeItem backup = MakeBackup(2);
-        backup.Children = {{.Uid = {u"folder", 0, 2}, .Children = backup.Children}};
-        const auto session = Open(MODE_APPEND);
-        session->Write(backup);
-        session->Commit();
-    }
+    BackUpFolder(2);
     const std::string data = memory_->Load(kData);
     memory_->Store(kData, data.substr(0, data.size() - 4));  // the end word of a unit
 
-    EXPECT_EQ(refer(3, 2, u"Session/folder"), Messages::FullBackupRequired.code);
-    EXPECT_EQ(refer(3, 1, u"Session/file"), 0u);
+    EXPECT_EQ(Refer(3, 2, u"Session/folder"), Messages::FullBackupRequired.code);
+    EXPECT_EQ(Refer(3, 1, u"Session/file"), 0u);
     ASSERT_FALSE(Backup(4));
-    EXPECT_EQ(refer(5, 2, u"Session/folder/file"), Messages::FullBackupRequired.code);
-    EXPECT_EQ(refer(5, 4, u"Session/file"), 0u);
+    EXPECT_EQ(Refer(5, 2, u"Session/folder/file"), Messages::FullBackupRequired.code);
+    EXPECT_EQ(Refer(5, 4, u"Session/file"), 0u);
 
     const auto reader = Open(MODE_READ);
     ASSERT_TRUE(reader->GetResolver()->Find(SessionUid(1)));
     ASSERT_FALSE(Delete({1}));  // without freeing anything
-    EXPECT_EQ(refer(6, 2, u"Session/folder/file"), Messages::FullBackupRequired.code);
+    EXPECT_EQ(Refer(6, 2, u"Session/folder/file"), Messages::FullBackupRequired.code);
+}
+
+TEST_F(Archive2Storage, RefusesReferencesToFoldersThatLostTheirItems) {
+    ASSERT_FALSE(Backup(1));
+    BackUpFolder(2);
+    const size_t items = memory_->Load(kMetadata).rfind("\x77\x14");  // the last unit
+    ASSERT_EQ(Refer(3, 2, u"Session/folder"), 0u);
+    std::string metadata = memory_->Load(kMetadata);
+    metadata[items] = 0;
+    memory_->Store(kMetadata, metadata);
+
+    EXPECT_EQ(Refer(4, 3, u"Session/folder"), Messages::MetadataReadError.code);
+    EXPECT_EQ(Refer(4, 1, u"Session/file"), 0u);
 }
 
 TEST_F(Archive2Storage, DeletesNothingOfArchivesWithSimilarNames) {

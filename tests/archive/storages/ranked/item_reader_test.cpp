@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "archive/items/readers/item_by_uid_finder.h"
-#include "archive/items/readers/item_reference.h"
+#include "archive/items/readers/reference_properties.h"
 #include "archive/storages/ranked/schema.h"
 #include "core/file/memory_file.h"
 #include "support/item_tree.h"

@@ -67,7 +67,7 @@ TEST(SmbHelper, WritesLinesOfFields) {
     EXPECT_EQ(ParseHostListLine("FILES WORK of Bob"), SmbPairLine("FILES", "WORK"));
     EXPECT_FALSE(ParseHostListLine("FILES WORK"));
     EXPECT_FALSE(ParseHostListLine(" WORK x"));
-    EXPECT_EQ(ParseShareLine("my\\x20files all of them"), SmbPairLine("my files", "all of them"));
+    EXPECT_EQ(ParseShareLine("my\\x20files all of\\x20"), SmbPairLine("my files", "all of "));
     EXPECT_EQ(ParseShareLine("a\\xzz\\x4 "), SmbPairLine("a\\xzz\\x4", ""));
     EXPECT_FALSE(ParseShareLine("files"));
 }

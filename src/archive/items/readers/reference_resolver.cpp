@@ -1,10 +1,10 @@
-#include "archive/items/readers/link_resolver.h"
+#include "archive/items/readers/reference_resolver.h"
 
 #include "archive/items/messages.h"
 #include "archive/items/property_name_encoder.h"
 #include "archive/items/readers/item_by_uid_finder.h"
 #include "archive/items/readers/item_reader_decorators.h"
-#include "archive/items/readers/item_reference.h"
+#include "archive/items/readers/reference_properties.h"
 
 namespace VizOdiziv {
 namespace {

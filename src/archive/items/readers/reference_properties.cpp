@@ -1,4 +1,4 @@
-#include "archive/items/readers/item_reference.h"
+#include "archive/items/readers/reference_properties.h"
 
 #include "io/paths/item_path.h"
 #include "serialization/flat_record.h"

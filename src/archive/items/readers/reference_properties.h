@@ -3,7 +3,7 @@
 #include "archive/items/item_reader.h"
 
 // What the computed properties of an item, those of rank 0x10000, say about references. They are
-// followed in link_resolver.h.
+// followed in reference_resolver.h.
 namespace VizOdiziv {
 
 // "ActualUid": the item, by its whole path, that is seen here in another place.

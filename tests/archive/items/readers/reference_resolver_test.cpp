@@ -1,9 +1,9 @@
-#include "archive/items/readers/link_resolver.h"
+#include "archive/items/readers/reference_resolver.h"
 
 #include <gtest/gtest.h>
 
 #include "archive/items/readers/item_by_uid_finder.h"
-#include "archive/items/readers/item_reference.h"
+#include "archive/items/readers/reference_properties.h"
 #include "archive/items/readers/joined_storages.h"
 #include "core/text/format.h"
 #include "support/item_tree.h"

@@ -1,4 +1,4 @@
-#include "archive/items/readers/item_reference.h"
+#include "archive/items/readers/reference_properties.h"
 
 #include <gtest/gtest.h>
 
@@ -81,10 +81,11 @@ TEST(CopyItemData, CopiesWhatIsStored) {
     Serialization::FlatSerializer record(3, 0);
     Serialization::WriteField(record, 1, std::set<uint8_t>{3, 12, 99});
     const PropertyTree kept{{"BlockHashes5", "kept"}, {"Size", uint64_t{5}}};
+    const PropertyTree dropped{{"BlockHashes12", "dropped"},
+                               {"BlockHashes3", "dropped"},
+                               {"DeduplicatedBlobs", record.TakeResult()}};
     PropertyTree deduplicated = kept;
-    deduplicated["DeduplicatedBlobs"] = record.TakeResult();
-    for (const char* const dropped : {"BlockHashes3", "BlockHashes12"})
-        deduplicated[dropped] = "dropped";
+    deduplicated.insert(dropped.begin(), dropped.end());
 
     const std::string large((1 << 20) + 1, 'x');
     const auto tree = std::make_shared<ItemTree>(TreeItem{
@@ -103,6 +104,12 @@ TEST(CopyItemData, CopiesWhatIsStored) {
     CopyBlobs(*item, writer);
     EXPECT_EQ(writer.blobs, (std::map<std::pair<int, int>, std::string>{
                                 {{1, 3}, "1048576 1 closed"}, {{2, 255}, "closed"}}));
+
+    // Storages refuse an empty set.
+    writer.properties.clear();
+    CopyItemProperties(
+        *std::make_shared<ItemTree>(TreeItem{.Properties = {{255, dropped}}})->OpenRoot(), writer);
+    EXPECT_EQ(writer.properties, PropertySets());
 }
 
 }  // namespace
