@@ -5,7 +5,7 @@
 
 // The requests that the layers of a backup stream send down to each other. A file that does not
 // know one answers "The operation is not supported." Some are only answered here: the agent's other
-// modules send them. Requests to the file system stand in core/file: posix_file.h, sparse.h.
+// modules send them. Requests to the file system stand in core/file: posix_file.h, punch_holes.h.
 namespace VizOdiziv {
 
 // Begins encrypted data at `offset`. Layers that fill up to their blocks say how much they wrote.

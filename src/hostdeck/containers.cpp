@@ -62,7 +62,10 @@ std::map<std::string, std::string> ListContainerUuids() {
     std::string output;
     const int code =
         Common::RunLimitedCommand(output, "prlctl list -o envid,uuid --vmtype ct", kLongestListing);
-    return code == 0 ? ParseContainerUuids(output) : std::map<std::string, std::string>();
+    if (code == 0) return ParseContainerUuids(output);
+    Common::TraceTextAtLevel2(u"Hostdeck: error in prlctl list. retcode={0} output={1}", code,
+                              output);
+    return {};
 }
 
 }  // namespace VizOdiziv::Hostdeck

@@ -8,7 +8,8 @@
 //                 "Actions", "Code", "Event"
 //     response    "Response"
 //
-// All numbers are decimal.
+// All numbers are decimal. Who is asked, and what counts where there is nobody: the contexts of
+// tasks/execution_context.h.
 namespace VizOdiziv {
 
 // Asks about the error; `actions` is the mask of the possible answers.

@@ -6,7 +6,7 @@
 #include "archive/items/open_parameters.h"
 #include "archive/sessions/remote/method_dispatcher.h"
 #include "archive/sessions/session_bridge.h"
-#include "network/browsing/remote_logon.h"
+#include "network/browsing/find_agent.h"
 #include "support/loopback_agent.h"
 
 namespace VizOdiziv {

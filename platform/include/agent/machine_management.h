@@ -11,6 +11,7 @@ public:
 
     // A Python script that prints the application's identifier when it is installed on this machine
     // or, with `--container_id ID`, in that container. Otherwise it prints nothing.
+    // The agent runs it.
     virtual std::string GetDetectionScript() = 0;
 };
 

@@ -64,9 +64,9 @@ public:
 // until the place is closed or goes.
 //
 // What was written exists once Commit has saved it; Close without it leaves the archive as it was.
-// A place that was opened for reading throws ArchiveReadOnly for every change, and what a kind of
-// place doesn't offer throws OperationNotSupported. One thread at a time, unless it is wrapped for
-// several.
+// A place that was opened for reading throws ArchiveReadOnly when something is to be written; other
+// changes are its own and never saved. What a kind of place doesn't offer throws
+// OperationNotSupported. One thread at a time, unless it is wrapped for several.
 class ArchivePlace {
 public:
     virtual Common::String GetUri() = 0;

@@ -3,7 +3,7 @@
 #include "archive/items/open_parameters.h"
 #include "archive/places/raw_archive_access.h"
 #include "archive/sessions/archive_session.h"
-#include "network/browsing/remote_logon.h"
+#include "network/browsing/find_agent.h"
 #include "tasks/execution_context.h"
 
 // Opening archives. The session is cancelled with the canceller.

@@ -13,7 +13,8 @@ inline bool IsValidAesKeyLength(size_t length) {
     return length == 16 || length == 24 || length == 32;
 }
 
-// AES in CBC mode, without any padding. One thread at a time.
+// AES in CBC mode, without any padding. How a chain begins is decided by who encrypts: encrypt.cpp,
+// blob_writer.cpp. One thread at a time.
 class CryptEngineAES {
 public:
     static constexpr size_t kBlockSize = 16;

@@ -59,6 +59,7 @@ public:
 void RegisterTraceLogic(TraceLogic& logic);
 void UnregisterTraceLogic(TraceLogic& logic);
 
+// For logics that ask for it. Logging::Bind hands all to the agent, which picks what it logs.
 void SetTraceLevelThreshold(int32_t level);  // 2 at the start
 int32_t GetTraceLevelThreshold();
 

@@ -58,6 +58,9 @@ public:
 class o_file : public virtual file_object {
 public:
     virtual void Write(const void* buffer, size_t size, size_t& count) = 0;
+
+    // What was written is on the disk then. It also completes what is compressed or encrypted, and
+    // some such files take nothing more.
     virtual void Flush() {}
 };
 

@@ -91,9 +91,13 @@ int RunLimitedCommand(std::string& output, const std::string& command_line,
     const Descriptor printed(pipe);
     pollfd source = {pipe, POLLIN, 0};
     auto end = Clock::now() + limit;
-    for (bool is_ending = false; source.fd != -1 || !HasEnded(child);) {
-        // One that has closed its output should end at any moment.
-        if (poll(&source, 1, source.fd == -1 ? 10 : 500) > 0) {
+    for (bool is_ending = false;;) {
+        // One that has closed its output should end at any moment. One that has ended may have left
+        // others behind, which hold it open.
+        const bool has_ended = HasEnded(child);
+        const int ready = poll(&source, 1, has_ended ? 0 : source.fd == -1 ? 10 : 500);
+        if (ready == 0 && has_ended) break;
+        if (ready > 0) {
             char text[4096];
             const ssize_t count = read(pipe, text, sizeof text);
             if (count > 0)

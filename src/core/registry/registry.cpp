@@ -1,32 +1,14 @@
 #include "core/registry/registry.h"
 
-#include <unistd.h>
-
-#include <cstdlib>
-
-#include "core/file/file_name_encoding.h"
 #include "core/file/messages.h"
-#include "core/process/system_account.h"
 #include "core/registry/node.h"
 
 namespace Common {
 namespace {
 
-constexpr char16_t kBaseFolder[] = u"/etc/Quorvan";
-
 // By the low bits of their handles.
 constexpr const char16_t* kHiveNames[] = {u"HKEY_CLASSES_ROOT", u"HKEY_CURRENT_USER",
                                           u"HKEY_LOCAL_MACHINE", u"HKEY_USERS"};
-
-String GetUserFolder() {
-    UserInfo user;
-    if (!GetUserInfo(getuid(), user)) {
-        const char* const home = std::getenv("HOME");
-        user.home = home ? home : "";
-    }
-    if (user.home.empty()) return kBaseFolder;
-    return FromFileSystemName(user.home) + u"/." + Format(Messages::ProductFolder);
-}
 
 Error ExpectText(const Error& error, const RegistryValue& value, String& text) {
     if (error) return error;
@@ -48,7 +30,7 @@ Error DoCreateRegistry(uint32_t hive, Registry::StandardTree tree, std::unique_p
 }
 
 Error CreateRegistry(uint32_t hive, std::unique_ptr<RegKey>& key) {
-    return DoCreateRegistry(hive, Registry::BuildStandardTree(kBaseFolder, GetUserFolder()), key);
+    return DoCreateRegistry(hive, Registry::BuildStandardTree(), key);
 }
 
 Error OpenRegistryKey(uint32_t hive, const String& path, std::unique_ptr<RegKey>& key) {

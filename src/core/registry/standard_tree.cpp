@@ -1,8 +1,31 @@
 #include "core/registry/standard_tree.h"
 
+#include <unistd.h>
+
+#include <cstdlib>
+
+#include "core/file/file_name_encoding.h"
 #include "core/file/messages.h"
+#include "core/process/system_account.h"
 
 namespace Common::Registry {
+namespace {
+
+constexpr char16_t kBaseFolder[] = u"/etc/Quorvan";
+
+String GetUserFolder() {
+    UserInfo user;
+    if (!GetUserInfo(getuid(), user)) {
+        const char* const home = std::getenv("HOME");
+        user.home = home ? home : "";
+    }
+    if (user.home.empty()) return kBaseFolder;
+    return FromFileSystemName(user.home) + u"/." + Format(Messages::ProductFolder);
+}
+
+}  // namespace
+
+StandardTree BuildStandardTree() { return BuildStandardTree(kBaseFolder, GetUserFolder()); }
 
 StandardTree BuildStandardTree(const String& base_folder, const String& user_folder) {
     const String product = Format(Messages::ProductFolder);

@@ -13,6 +13,7 @@ struct StandardTree {
     std::vector<StandardTree> children;
     std::optional<DirInitializer> folder = {};
 };
+StandardTree BuildStandardTree();
 StandardTree BuildStandardTree(const String& base_folder, const String& user_folder);
 
 // An inner node of that tree as a key.

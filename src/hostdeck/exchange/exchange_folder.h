@@ -22,7 +22,7 @@ namespace VizOdiziv::Hostdeck {
 // Opens a folder of the container, with O_PATH. Throws when it can't.
 Common::Descriptor OpenFolder(const std::string& root, const char* path);
 
-inline constexpr size_t kLargestRequest = 1 << 20;  // bytes
+inline constexpr size_t kLargestRequest = 1 << 20;  // bytes; json_rpc.cpp refuses more
 
 struct RequestFile {
     std::string text;  // of a larger one a byte more than that; empty for what is no regular file

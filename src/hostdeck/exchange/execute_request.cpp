@@ -92,20 +92,12 @@ void Execute(HostdeckHandler& handler, const JsonRpcRequest& request,
 // A method that throws has failed, and is answered so.
 void ExecuteSafely(HostdeckHandler& handler, const JsonRpcRequest& request,
                    const HostdeckResource& resource, JsonRpcResponse& response) {
-    Error failure(Messages::ErrorInMethod, request.GetMethod()->name);
     try {
-        return Execute(handler, request, resource, response);
-    } catch (const HostdeckError& error) {
-        failure.AddReason(error.Error);
-        response.SetError(error);
-    } catch (const Error& error) {
-        failure.AddReason(error);
-        response.SetError(HostdeckError(error));
+        Execute(handler, request, resource, response);
     } catch (...) {
-        response.SetError(HostdeckError(failure));
-        failure.AddReason(Common::ConvertAnyExceptionToError());
+        const Error failure(Messages::ErrorInMethod, request.GetMethod()->name);
+        TraceErrorAtLevel4(response.SetCaughtError(failure));
     }
-    TraceErrorAtLevel4(failure);
 }
 
 HostdeckError MakeMayHaveBegun(const Method& method) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "core/common/exception.h"
 #include "hostdeck/exchange/exchange_folder.h"
 #include "hostdeck/exchange/messages.h"
 #include "hostdeck/exchange/methods.h"
@@ -60,6 +61,22 @@ HostdeckError JsonRpcRequest::Parse(std::span<const char> text) {
             return refuse(kInvalidRequest, absent);
     method_ = method;
     return {};
+}
+
+Common::Error JsonRpcResponse::SetCaughtError(Common::Error failure) {
+    try {
+        throw;
+    } catch (const HostdeckError& error) {
+        SetError(error);
+        failure.AddReason(error.Error);
+    } catch (const Common::Error& error) {
+        SetError(HostdeckError(error));
+        failure.AddReason(error);
+    } catch (...) {
+        SetError(HostdeckError(failure));
+        failure.AddReason(Common::ConvertAnyExceptionToError());
+    }
+    return failure;
 }
 
 void JsonRpcResponse::SetRecoveryPoints(const RecoveryPointLocations& locations) {

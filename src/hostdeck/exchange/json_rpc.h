@@ -49,6 +49,10 @@ public:
     const HostdeckError& GetError() const { return error_; }
     void SetError(const HostdeckError& error) { error_ = error; }
 
+    // Within a catch block: the code and message for what was thrown. Gives the failure with it as
+    // the reason.
+    Common::Error SetCaughtError(Common::Error failure);
+
     // The result of each method; each replaces what was there.
     void SetEmptyResult() { result_ = Json::objectValue; }
     void SetRecoveryPoints(const RecoveryPointLocations& locations);

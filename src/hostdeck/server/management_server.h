@@ -8,7 +8,7 @@
 #include "core/threads/event.h"
 #include "hostdeck/request_records.h"
 #include "hostdeck/resource.h"
-#include "hostdeck/server/console_connection.h"
+#include "hostdeck/server/console.h"
 
 namespace VizOdiziv::Hostdeck {
 

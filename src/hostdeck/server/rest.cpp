@@ -7,7 +7,7 @@
 #include "core/common/tracing.h"
 #include "core/uri/uri_escaping.h"
 #include "hostdeck/json.h"
-#include "hostdeck/server/console_connection.h"
+#include "hostdeck/server/console.h"
 #include "hostdeck/server/messages.h"
 #include "hostdeck/settings.h"
 

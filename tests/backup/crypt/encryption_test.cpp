@@ -8,7 +8,7 @@
 #include "core/file/memory_file.h"
 #include "core/file/posix_folder.h"
 #include "core/file/pread_file.h"
-#include "core/file/sparse.h"
+#include "core/file/punch_holes.h"
 #include "io/files/file_delegate.h"
 
 namespace Crypto {

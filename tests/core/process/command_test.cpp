@@ -47,6 +47,10 @@ TEST(Command, EndsWhenItsTimeIsOver) {
     std::string output;
     EXPECT_EQ(RunLimitedCommand(output, "sh -c 'echo a; exit 3'", std::chrono::seconds(60)), 3);
     EXPECT_EQ(output, "a\n");
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(RunLimitedCommand(output, "sh -c 'sleep 5 & echo b'", std::chrono::seconds(60)), 0);
+    EXPECT_EQ(output, "b\n");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
     for (const char* endless : {"yes", "sleep 600 >&-"}) {
         EXPECT_EQ(RunLimitedCommand(output, endless, std::chrono::seconds(0)), -1);
         Event stop(true, true);

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "archive/format/reading/last_session_check.h"
+#include "archive/format/reading/lost_data_check.h"
 #include "archive/format/records/shared_values.h"
 #include "core/common/tracing.h"
 

@@ -41,8 +41,8 @@ size_t UnitCompressor::Pack(uint32_t level, std::span<const uint8_t> data,
     };
     if (level == 0 || level > kMostCompressionLevel) throw Error(Messages::LibraryInternalError);
 
-    // Much of what is backed up is compressed already. Samples tell that for a fraction of the
-    // time.
+    // Much of what is backed up is compressed already, by sessions (adaptive_compression.cpp) too.
+    // Samples tell that for a fraction of the time.
     constexpr size_t kSamples = 8, kSampleSize = 4096;
     if (level != kStoringLevel && data.size() >= 4 * kSamples * kSampleSize) {
         size_t packed = 0;

@@ -9,7 +9,7 @@
 #include "backup/crypt/recover_key.h"
 #include "backup/ioctl_requests.h"
 #include "core/file/posix_file.h"
-#include "core/file/sparse.h"
+#include "core/file/punch_holes.h"
 #include "io/files/file_delegate.h"
 
 namespace ArchiveApi {

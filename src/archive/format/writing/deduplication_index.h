@@ -12,9 +12,9 @@ namespace ArchiveApi {
 class InputArchive;
 class KeptItems;
 
-// Where blocks are stored, by their digests. NonresidentWriter asks it before it stores a block.
-// Large archives have many millions of them, so there is no mark for a block that has reached the
-// file.
+// Where blocks are stored, by their digests. ArchiveOptions tells their size. NonresidentWriter
+// asks it before it stores a block. Large archives have many millions of them, so there is no mark
+// for a block that has reached the file.
 class HashBlockIndex {
 public:
     struct Entry {

@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "archive/format/reading/input_archive.h"
-#include "core/file/sparse.h"
+#include "core/file/punch_holes.h"
 
 namespace ArchiveApi {
 

@@ -7,7 +7,7 @@ namespace ArchiveApi {
 class OutputArchive;
 
 // The work of CreateRepairOperation, which only looks for damage. What a crash has left, the next
-// session puts in order: broken_session.h, reading/last_session_check.h.
+// session puts in order: broken_session.h, reading/lost_data_check.h.
 Common::Error RepairImpl(OutputArchive& archive);
 
 }  // namespace ArchiveApi

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "network/browsing/remote_logon.h"
+#include "network/browsing/find_agent.h"
 
 namespace VizOdiziv {
 

@@ -1,4 +1,4 @@
-#include "archive/format/reading/last_session_check.h"
+#include "archive/format/reading/lost_data_check.h"
 
 #include <algorithm>
 #include <unordered_set>

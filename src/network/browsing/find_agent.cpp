@@ -1,4 +1,4 @@
-#include "network/browsing/remote_logon.h"
+#include "network/browsing/find_agent.h"
 
 #include "core/common/tracing.h"
 #include "network/browsing/messages.h"

@@ -1,4 +1,4 @@
-#include "network/browsing/remote_logon.h"
+#include "network/browsing/find_agent.h"
 
 #include <gtest/gtest.h>
 

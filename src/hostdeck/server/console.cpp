@@ -1,4 +1,4 @@
-#include "hostdeck/server/console_connection.h"
+#include "hostdeck/server/console.h"
 
 #include "core/common/tracing.h"
 #include "hostdeck/json.h"

@@ -1,4 +1,4 @@
-#include "core/file/sparse.h"
+#include "core/file/punch_holes.h"
 
 #include <algorithm>
 
