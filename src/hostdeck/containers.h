@@ -12,7 +12,8 @@ namespace VizOdiziv::Hostdeck {
 // Whether this machine has Virtuozzo containers.
 bool IsParallelsServer();
 
-// The folders that containers see as "/"; nothing, with a trace, when the tool fails.
+// The folders that containers see as "/"; nothing, with a trace, when the tool fails. New ones are
+// looked for once a minute: exchange/task_manager.cpp.
 std::optional<std::set<std::string>> ListContainerRoots();
 
 // The UUIDs of containers by their ids; none when the tool fails.

@@ -42,6 +42,7 @@ struct FesAddress {
 };
 FesAddress GetFesConfiguration(const Common::String& slice);
 
+// With the address of the management server: server/login.cpp.
 Msp::Agent::Dto::Configuration GetAgentConfiguration(Core::ComponentContainer& components);
 
 // The add-on's credentials at the management server, from the agent's protected storage.

@@ -42,7 +42,8 @@ public:
 // The limit follows the machine: it is the given percentage, at least 5, of what the pool holds and
 // half of the free memory, where no more than the maximum counts (at least 10 MiB); but never less
 // than the minimum. Buffers of the block size are kept and used again. The numbers of an archive
-// session stand in archive/sessions/client/simple_archive_session.cpp.
+// session stand in archive/sessions/client/simple_archive_session.cpp; what its writes wait for, in
+// collect_batches.cpp there.
 std::shared_ptr<MemoryPool> CreateMemoryPool(uint64_t block_size, uint32_t limit_percentage,
                                              uint64_t minimum, uint64_t maximum);
 

@@ -72,7 +72,8 @@ public:
 
     // True when the request has been sent: its reply or OnDisconnect follows, or came already. The
     // reply is dropped when the handler has gone. False for a request of 4 GiB or more, too.
-    // Requests and replies may have their end in a second piece.
+    // Requests and replies may have their end in a second piece. Who waits for a reply does so in
+    // archive/sessions/remote/request_executor.cpp.
     virtual bool SendRequest(Packet request, std::weak_ptr<ReplyHandler> handler, uint64_t cookie,
                              Packet end = {}) = 0;
     virtual bool CancelRequest(uint64_t id) = 0;  // its reply is dropped

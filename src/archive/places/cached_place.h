@@ -5,7 +5,7 @@
 
 namespace VizOdiziv {
 
-// Of the cache that each session has.
+// Of the cache that each session has: the block that was used least recently goes first.
 constexpr uint64_t kPlaceCacheBlockSize = 256 << 10;
 constexpr uint64_t kPlaceCacheBlocks = 32;
 

@@ -362,7 +362,8 @@ void MappingArchivePlace::Commit(const std::optional<Common::Guid>& session_id, 
     Common::TraceExceptionOf([&] { meta_->GetBackupsAccessor()->DeleteRemovedVolumes(); });
 }
 
-// The commit. All streams that the metadata names are on the disk: uncommitted_streams.h.
+// The commit. All streams that the metadata names are on the disk, uncommitted_streams.h sees
+// to that, and with them their names: backup_stream.h.
 void MappingArchivePlace::SaveMeta(const std::optional<Common::Guid>& session_id) {
     const std::shared_ptr<rio_file> file = data_->OpenForWrite();
     const uint64_t start = file->GetSize();

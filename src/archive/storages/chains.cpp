@@ -99,6 +99,28 @@ LastChains FindLastChain(ArchivePlace& place, const String& storage, uint32_t mo
     return result;
 }
 
+// ---- Where new backups go
+
+namespace {
+
+class StoragesCoordinator final : public ItemStorageCoordinator {
+public:
+    uint64_t GetSequenceNumber() override { return SequenceNumber; }
+
+    uint64_t SequenceNumber = 0;
+};
+
+}  // namespace
+
+void AgreeOnChain(const std::vector<ItemStorage>& storages, uint32_t mode) {
+    const auto coordinator = std::make_shared<StoragesCoordinator>();
+    uint64_t newest = 0;
+    for (const ItemStorage& storage : storages)
+        if (storage.Writer)
+            newest = std::max(newest, storage.Writer->SetCoordinator(coordinator).value_or(0));
+    coordinator->SequenceNumber = newest == 0 ? 1 : newest + IsOpenMode3(mode);
+}
+
 // ---- What is there
 
 ActualChainRegistry::ActualChainRegistry(std::shared_ptr<ArchivePlace> place,

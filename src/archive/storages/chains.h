@@ -36,6 +36,10 @@ LastChains FindLastChain(ArchivePlace& place, const Common::String& storage, uin
                          const ChainStreamName& get_stream_name,
                          const ChainStreamNames& get_other_streams = {});
 
+// Tells the writers of an archive to which chain a new backup belongs: to the newest that one of
+// them has, or with MODE_APPEND_NEW to a new one.
+void AgreeOnChain(const std::vector<ItemStorage>& storages, uint32_t mode);
+
 // Tells chains that are there from those that others may have deleted since the list was read. Any
 // thread may ask.
 class ActualChainRegistry {

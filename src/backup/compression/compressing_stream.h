@@ -6,7 +6,8 @@
 
 namespace VizOdiziv {
 
-// What a user chooses: 0 (nothing is compressed) to 12. Archives and compressors count alike.
+// 0 (nothing is compressed) to 12. archive/items/open_parameters.cpp makes it of what a user
+// chooses.
 using CompressionLevel = uint32_t;
 int GetZlibCompressionLevel(CompressionLevel level);
 bool UsesFastZip(CompressionLevel level);  // the fast encoder in place of zlib

@@ -3,7 +3,7 @@
 #include <span>
 #include <vector>
 
-#include "hostdeck/hostdeck_error.h"
+#include "hostdeck/json_rpc_error.h"
 #include "hostdeck/locations.h"
 #include "hostdeck/request_records.h"
 

@@ -2,7 +2,7 @@
 #include "hostdeck/addon.h"
 #include "hostdeck/requests/messages.h"
 
-// What panels show of backups.
+// What panels show of backups. Whether one runs, succeeded or failed is read in catalogue.cpp.
 namespace VizOdiziv::Hostdeck {
 
 using Common::Error;

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "agent/component.h"
-#include "hostdeck/hostdeck_error.h"
+#include "hostdeck/json_rpc_error.h"
 #include "hostdeck/request_records.h"
 #include "hostdeck/resource.h"
 #include "por/access/mutable_unit.h"

@@ -15,7 +15,7 @@
 #include "core/process/command.h"
 #include "core/text/number_text.h"
 #include "core/text/string_utils.h"
-#include "hostdeck/hostdeck_error.h"
+#include "hostdeck/json_rpc_error.h"
 #include "hostdeck/messages.h"
 #include "hostdeck/requests/messages.h"
 #include "hostdeck/settings.h"

@@ -8,9 +8,11 @@
 #include "hostdeck/server/messages.h"
 #include "hostdeck/settings.h"
 
-// How the add-on logs in to the consoles.
+// Where the management server is, and how the add-on logs in to its consoles.
 namespace VizOdiziv::Hostdeck {
 
+using Common::Error;
+using Common::TraceErrorAtLevel4;
 using Common::TraceTextAtLevel1;
 using Common::TraceTextAtLevel2;
 using namespace std::chrono_literals;
@@ -34,6 +36,31 @@ HostdeckError RequestAccessToken(TransportItem& console, const std::string& clie
 }
 
 }  // namespace
+
+bool TransportLayer::Init() {
+    try {
+        const Http::HttpEndpoint server = GetAccountServer();
+        auto& factory = Common::GetComponentByType<Http::TransportFactory>(
+            components_, Http::kTransportFactoryId);
+        management_console_.Connect(factory.CreateTransport(server, {}, {}));
+        backup_console_.Connect(factory.CreateTransport(server, {}, {}));
+        return true;
+    } catch (const Error& error) {
+        TraceErrorAtLevel4(Error(Messages::CannotInitializeTransport).AddReason(error));
+        return false;
+    }
+}
+
+Http::HttpEndpoint TransportLayer::GetAccountServer() {
+    auto configuration = GetAgentConfiguration(components_);
+    const std::string uplink = configuration.Uplink().Address().Address();
+    if (uplink.empty()) throw Error(Messages::UplinkAddressEmpty);
+    auto server = configuration.RegistrationServer();
+    const std::string address = server.Address();
+    TraceTextAtLevel2(u"Hostdeck: addressServer='{0}' upLinkAddress='{1}'", address, uplink);
+    if (address.find("https") == address.npos) throw Error(Messages::ServerAddressWrong);
+    return {address, server.Port()};
+}
 
 bool TransportLayer::Authorization() {
     const std::lock_guard lock(authorization_mutex_);

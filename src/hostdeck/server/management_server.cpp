@@ -12,7 +12,6 @@
 namespace VizOdiziv::Hostdeck {
 
 using Common::Error;
-using Common::TraceErrorAtLevel4;
 using Common::TraceTextAtLevel1;
 using Common::TraceTextAtLevel2;
 using namespace std::chrono_literals;
@@ -37,36 +36,11 @@ TransportLayer::TransportLayer(Core::ComponentContainer& components)
           "/bc/", [this] { return Authorization(); },
           [this](uint32_t seconds) { return Wait(seconds); }) {}
 
-bool TransportLayer::Init() {
-    try {
-        const Http::HttpEndpoint server = GetAccountServer();
-        auto& factory = Common::GetComponentByType<Http::TransportFactory>(
-            components_, Http::kTransportFactoryId);
-        management_console_.Connect(factory.CreateTransport(server, {}, {}));
-        backup_console_.Connect(factory.CreateTransport(server, {}, {}));
-        return true;
-    } catch (const Error& error) {
-        TraceErrorAtLevel4(Error(Messages::CannotInitializeTransport).AddReason(error));
-        return false;
-    }
-}
-
 void TransportLayer::Stop() {
     TraceTextAtLevel2(u"Hostdeck: Stop transport tasks.");
     stop_.Set();
     management_console_.Stop();
     backup_console_.Stop();
-}
-
-Http::HttpEndpoint TransportLayer::GetAccountServer() {
-    auto configuration = GetAgentConfiguration(components_);
-    const std::string uplink = configuration.Uplink().Address().Address();
-    if (uplink.empty()) throw Error(Messages::UplinkAddressEmpty);
-    auto server = configuration.RegistrationServer();
-    const std::string address = server.Address();
-    TraceTextAtLevel2(u"Hostdeck: addressServer='{0}' upLinkAddress='{1}'", address, uplink);
-    if (address.find("https") == address.npos) throw Error(Messages::ServerAddressWrong);
-    return {address, server.Port()};
 }
 
 RestRequest TransportLayer::MakeRequest(HttpMethod method, const std::string& path,

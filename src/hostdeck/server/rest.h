@@ -3,7 +3,7 @@
 #include <map>
 
 #include "agent/http.h"
-#include "hostdeck/hostdeck_error.h"
+#include "hostdeck/json_rpc_error.h"
 
 // Calls of the management server's REST API. The agent makes the connections (agent/http.h): proxy,
 // certificates and time-outs are its business.

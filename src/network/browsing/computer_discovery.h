@@ -12,12 +12,14 @@
 #include "network/browsing/browse_reply.h"
 #include "network/browsing/change_notifier.h"
 #include "network/browsing/computer_identifier.h"
+#include "network/browsing/connection_settings.h"
 #include "network/browsing/udp_socket.h"
 
 namespace Network {
 
 // Learns of computers: from answers to its own questions, and over UDP also from what they announce
-// to multicast groups. Shared by all objects of a browser, on any thread.
+// to multicast groups; ports and groups stand in connection_settings.h. Shared by all objects of a
+// browser, on any thread.
 class ComputerDiscovery {
 public:
     explicit ComputerDiscovery(const ComputerBrowserConfig& config);

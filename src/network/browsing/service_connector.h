@@ -13,6 +13,7 @@ namespace Network {
 // One attempt to reach services of a computer: TCP or the agent's local pipe, then TLS, then the
 // log-on. What the two sides agree on belongs to this attempt alone.
 //
+// The address is found before (find_agent.h); ports and time-outs stand in connection_settings.h.
 // In which version a service is used, and which connections share a session, is settled before: in
 // network/browsing/computer_identifier.cpp.
 //

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "hostdeck/hostdeck_error.h"
+#include "hostdeck/json_rpc_error.h"
 #include "hostdeck/requests/messages.h"
 #include "support/blocked_call.h"
 #include "support/thrown_error.h"

@@ -5,7 +5,7 @@
 namespace VizOdiziv {
 
 // Compresses the blobs that are written below this item, on the threads that write them: by the
-// level, except for data that isn't worth it.
+// level, or quickly where samples show that the data is compressed already.
 std::shared_ptr<ItemWriter> CreateAdaptiveCompressingItemWriter(std::shared_ptr<ItemWriter> writer,
                                                                 uint32_t compression_level);
 

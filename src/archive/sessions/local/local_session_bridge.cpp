@@ -14,6 +14,7 @@
 #include "archive/sessions/backup_deletion.h"
 #include "archive/sessions/local/execute_batches.h"
 #include "archive/sessions/local/messages.h"
+#include "archive/storages/chains.h"
 #include "archive/storages/common_layer.h"
 #include "core/common/tracing.h"
 #include "core/file/messages.h"
@@ -78,23 +79,6 @@ private:
     const std::weak_ptr<OpenedArchive> archive_;
 };
 
-class StoragesCoordinator final : public ItemStorageCoordinator {
-public:
-    static void Connect(const std::vector<ItemStorage>& storages, uint32_t mode) {
-        const auto coordinator = std::make_shared<StoragesCoordinator>();
-        uint64_t newest = 0;
-        for (const ItemStorage& storage : storages)
-            if (storage.Writer)
-                newest = std::max(newest, storage.Writer->SetCoordinator(coordinator).value_or(0));
-        coordinator->sequence_number_ = newest == 0 ? 1 : newest + IsOpenMode3(mode);
-    }
-
-    uint64_t GetSequenceNumber() override { return sequence_number_; }
-
-private:
-    uint64_t sequence_number_ = 0;
-};
-
 std::vector<ItemStorage> OpenStorages(StorageFactory& factory, const OpenedArchive& archive,
                                       const String& name, const ArchiveOpenParameters& parameters) {
     std::vector<ItemStorage> storages =
@@ -107,7 +91,7 @@ std::vector<ItemStorage> OpenStorages(StorageFactory& factory, const OpenedArchi
     for (ItemStorage& storage : storages)
         storage = WrapInCommonLayer(std::move(storage), archive.SessionId, archive.Mode, parameters,
                                     backups);
-    StoragesCoordinator::Connect(storages, archive.Mode);
+    AgreeOnChain(storages, archive.Mode);
     return storages;
 }
 

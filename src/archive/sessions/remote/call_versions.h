@@ -20,7 +20,7 @@ public:
     // Methods count from 1. For one that isn't there the error is kUnknownMethod, and `info` stays.
     virtual Common::Error GetMethodInfo(uint32_t method, MethodInfo& info) const = 0;
 
-    virtual uint32_t GetContentVersion() const = 0;  // of the records of its calls
+    virtual uint32_t GetContentVersion() const = 0;  // of its calls: all agents are sent this one
     virtual uint32_t Reserved5() const = 0;          // 1
     virtual uint32_t Reserved6() const = 0;          // 0
     virtual ~ComponentInfo() = default;

@@ -4,7 +4,8 @@
 #include "io/streams/positional_reader.h"
 
 // The blobs of a bunch, one behind the other in a stream for each rank: that of "rank_2_blob" is
-// "bunch_7_rank_2_blob". Any thread may use them.
+// "bunch_7_rank_2_blob". Any thread may use them. Their bytes have checksums of their own, which
+// the client makes and checks: backup/compression/decompressing_file.h.
 namespace VizOdiziv {
 
 // Opens each stream when it is asked for first, and keeps it.

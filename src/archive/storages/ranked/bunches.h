@@ -4,11 +4,11 @@
 
 #include "archive/items/item_storage.h"
 #include "archive/places/archive_place.h"
-#include "archive/storages/ranked/db/connection.h"
+#include "archive/storages/ranked/db/sqlite_connection.h"
 
 // The bunches of a storage, as its main database lists them. A bunch is a chain of backups, with
 // databases and blob streams of its own. When a new one begins is decided for all storages, in
-// archive/sessions/local/local_session_bridge.cpp.
+// archive/storages/chains.h.
 namespace VizOdiziv {
 
 void CreateBunchesTables(const Data::Database& main_database);  // where they are missing

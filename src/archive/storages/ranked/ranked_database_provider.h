@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include "archive/storages/ranked/database_copies.h"
-#include "archive/storages/ranked/db/connection.h"
+#include "archive/storages/ranked/db/sqlite_connection.h"
 
 namespace VizOdiziv {
 

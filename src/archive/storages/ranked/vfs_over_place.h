@@ -1,7 +1,7 @@
 #pragma once
 
 #include "archive/places/archive_place.h"
-#include "archive/storages/ranked/db/connection.h"
+#include "archive/storages/ranked/db/sqlite_connection.h"
 
 namespace VizOdiziv {
 

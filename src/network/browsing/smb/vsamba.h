@@ -39,7 +39,8 @@ using SmbHelperLineHandler = std::function<void(const std::string& line)>;
 //     shares ADDRESS HOST           share lines
 //     mount ADDRESS HOST SHARE FOLDER
 //
-// In a field "\x20" stands for the byte with that number.
+// In a field "\x20" stands for the byte with that number. The password goes through the standard
+// input, where no other user sees it.
 int RunSmbHelper(const std::vector<std::string>& arguments,
                  const std::optional<SmbCredentials>& credentials,
                  const SmbHelperLineHandler& handler);

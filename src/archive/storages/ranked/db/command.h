@@ -3,7 +3,7 @@
 #include <string_view>
 #include <vector>
 
-#include "archive/storages/ranked/db/connection.h"
+#include "archive/storages/ranked/db/sqlite_connection.h"
 
 struct sqlite3_stmt;
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "archive/storages/ranked/db/connection.h"
+#include "archive/storages/ranked/db/sqlite_connection.h"
 
 namespace Data {
 

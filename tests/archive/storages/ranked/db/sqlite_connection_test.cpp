@@ -1,4 +1,4 @@
-#include "archive/storages/ranked/db/connection.h"
+#include "archive/storages/ranked/db/sqlite_connection.h"
 
 #include <gtest/gtest.h>
 
