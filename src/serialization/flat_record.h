@@ -22,7 +22,8 @@
 //     ReadFields(deserializer, uid);
 //
 // A field that came later says since which content version it is there: field(4, record.Rank,
-// Since{5}). In older records it keeps its default.
+// Since{5}). In older records it keeps its default. What an older reader does with fields of newer
+// records stands in flat_deserializer.h.
 //
 // A field may be a number, a bool, a string, a blob, an error, a GUID, an enumeration, another
 // record, an optional value, a pointer that may be null, a pair, and a vector, list, set or map of

@@ -65,6 +65,31 @@ TEST(Mounts, TakeOddAnswersAndTexts) {
               "--cont_id 0 --pit 5 2>&1', retCode: 3, err: 'broken\n'");
 }
 
+// Two backups of one second are mounted for one point, and the script can't tell them apart.
+TEST(Mounts, ShowNoOtherBackupOfTheSameTime) {
+    Provider provider;
+    Json::Value backup = provider.ReadJson("backups/host-1.json");
+    backup["time"] = 1766880000;
+    provider.Write("backups/host-1.json", Json::FastWriter().write(backup));
+    const char kOfHost[] = R"({"sliceURI": "/backups/hostdeck-1.qxfx/1"})";
+    const char kOfContainer[] = R"({"sliceURI": "/backups/hostdeck-101-2.qxfx/6"})";
+    for (int i = 0; i < 2; ++i)
+        EXPECT_TRUE(provider.Ask("mount", kOfContainer)["result"].isObject());
+    EXPECT_EQ(provider.Ask("mount", kOfHost)["error"]["code"], -32603);
+    EXPECT_TRUE(provider.Ask("unmount", kOfHost)["result"].isObject());
+    EXPECT_TRUE(provider.Ask("mount", kOfHost)["result"].isObject());
+}
+
+TEST(Mounts, LeaveNothingWhenTheToolFails) {
+    Provider provider;
+    const std::string tool = "lib/Tessarine/zelvamnt";
+    fs::rename(provider.Path(tool), provider.Path(tool + ".real"));
+    provider.Write(tool, "#!/bin/sh\n\"$0.real\" \"$@\"\nexit 1\n");
+    fs::permissions(provider.Path(tool), fs::perms::owner_all);
+    EXPECT_TRUE(provider.Ask("mount", R"({"recoveryPoint": 1766448000})")["error"].isObject());
+    EXPECT_FALSE(fs::exists(provider.Path("mounts/0/1766448000/disk1")));
+}
+
 // The archive has one more backup, before that of the container. The catalogue's row may name the
 // archive instead of the backup.
 TEST(Mounts, OfContainersAreTheirOwnInSharedArchives) {

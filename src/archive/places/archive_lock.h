@@ -12,10 +12,10 @@ enum ArchiveLockKind : uint32_t {
     EXCLUSIVE_LOCK = 3,  // beside nobody
 };
 
-// The lock of one archive, between all processes and sessions that use it. It is released when the
-// object goes. Who asks for another kind gives up the one that he holds first, so after a refusal
-// he holds none. The places take it when they are made; how long one waits for it is decided in
-// locations/open_place.cpp.
+// The lock of one archive, between all processes and sessions that use it: the agent's archive
+// manager keeps it (archive_manager_lock.h). It is released when the object goes. Who asks for
+// another kind gives up the one that he holds first, so after a refusal he holds none. The places
+// take it when they are made; how long one waits for it is decided in locations/open_place.cpp.
 class ArchiveLock {
 public:
     virtual void Lock(uint32_t kind) = 0;     // waits
@@ -36,6 +36,6 @@ std::shared_ptr<AppArchiveLockFactory> CreateArchiveNullLockFactory();
 // Waits by trying the lock beneath again and again, until it is cancelled.
 std::shared_ptr<ArchiveLock> CreateArchiveSpinLock(std::shared_ptr<ArchiveLock> lock,
                                                    std::shared_ptr<Canceller> canceller,
-                                                   uint32_t interval_ms);
+                                                   uint32_t interval_ms = 100);
 
 }  // namespace VizOdiziv

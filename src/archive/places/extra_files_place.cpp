@@ -18,13 +18,11 @@ class ArchivePlaceOverExtraFiles final : public SimpleArchivePlaceBase {
 public:
     ArchivePlaceOverExtraFiles(const std::string& application_id,
                                std::shared_ptr<SliceAccessor> slice,
-                               std::unique_ptr<ArchiveLock> lock)
+                               std::shared_ptr<ArchiveLock> lock)
         : SimpleArchivePlaceBase({{u"SqliteRanked.meta", u"metadata.sqlite"}}),
           application_id_(application_id),
           slice_(std::move(slice)),
-          lock_(std::move(lock)) {
-        lock_->Lock(READ_LOCK);
-    }
+          lock_(std::move(lock)) {}
 
     std::shared_ptr<Common::ri_file> OpenForRead(const String& name, uint32_t) override {
         std::unique_ptr<Common::ri_file> file;
@@ -81,7 +79,7 @@ private:
 
     const std::string application_id_;
     const std::shared_ptr<SliceAccessor> slice_;
-    std::unique_ptr<ArchiveLock> lock_;
+    std::shared_ptr<ArchiveLock> lock_;
     std::shared_ptr<ExtraFiles> extra_files_;  // from the first use until Close
     const std::shared_ptr<DeletionCoordinator> deletion_coordinator_ =
         std::make_shared<DeletionCoordinator>();
@@ -106,11 +104,13 @@ public:
     // The name serves only the lock.
     std::unique_ptr<ArchivePlace> Open(
         const String& name, uint32_t mode, const ArchiveOpenParameters&,
-        const std::shared_ptr<Canceller>&,
+        const std::shared_ptr<Canceller>& canceller,
         const std::shared_ptr<ArchiveManagement::RealArchiveDeleter>&) override {
         if (!IsReadMode(mode)) throw Error(Messages::ArchiveReadOnly);
+        auto lock = CreateArchiveSpinLock(lock_factory_->CreateLock(name), canceller);
+        lock->Lock(READ_LOCK);
         return std::make_unique<ArchivePlaceOverExtraFiles>(application_id_, slice_,
-                                                            lock_factory_->CreateLock(name));
+                                                            std::move(lock));
     }
 
 private:

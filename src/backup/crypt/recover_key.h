@@ -7,7 +7,8 @@
 
 namespace Crypto {
 
-// Gets a key back from its record, with what its users know or have.
+// Gets a key back from its record, with what its users know or have. How a password becomes a key:
+// key_derivation.h.
 class RecoverKeyProcessor {
 public:
     virtual ~RecoverKeyProcessor() = default;

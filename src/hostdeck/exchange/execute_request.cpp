@@ -114,7 +114,9 @@ bool CarryOut(const Request& waiting, const RequestFile& file, HandlerAccess& ac
         response.SetError(result);
         return true;
     }
-    if (access.stop.stop_requested()) return false;  // or a mark would say that it has begun
+    // The mark comes before the lock, which holds up the agent's stop: the folder's disk may hang.
+    // A stop between them leaves a mark on what hasn't begun, and the panel looks for itself.
+    if (access.stop.stop_requested()) return false;
     if (method.only_once) MarkRequest(waiting.root, waiting.name, file, RequestMark::Begun);
 
     const std::shared_lock lock(access.mutex);

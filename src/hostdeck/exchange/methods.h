@@ -51,6 +51,7 @@ struct Method {
     bool only_machine = false;                         // containers may not ask
 };
 
-const Method* FindMethod(const std::string& name);  // null when there is none
+// Null when there is none: json_rpc.cpp, which reads requests, answers those for it.
+const Method* FindMethod(const std::string& name);
 
 }  // namespace VizOdiziv::Hostdeck

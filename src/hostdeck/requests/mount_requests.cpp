@@ -20,8 +20,9 @@ void HostdeckAddon::Mount(const JsonRpcRequest& request, const HostdeckResource&
     TraceTextAtLevel1(u"Hostdeck: Mount pit={0} id={1} container={2} resource={3} sliceURI={4}",
                       point, request.GetId(), resource.Name, resource.InstanceId,
                       HideSecretsInUris(options.Uri));
+    const bool is_by_point = options.Uri.empty();
     String stream, password;
-    if (!options.Uri.empty()) {
+    if (!is_by_point) {
         const auto slice = FindSliceByUri(GetSliceParamsFromUri(resource, options));
         point = slice.Time;
         if (const auto name = slice.MetaInformation.find("slice-stream-name");
@@ -32,11 +33,10 @@ void HostdeckAddon::Mount(const JsonRpcRequest& request, const HostdeckResource&
 
     const std::lock_guard lock(mounts_.GetMutex(resource.Name));
     const auto folders = mounts_.GetMountedFoldersForPit(resource.Name, point);
-    if (!folders.empty()) {
-        TraceTextAtLevel2(u"Hostdeck: founded {0} mount folders", folders.size());
-        return response.SetMountPaths(folders);
-    }
-    if (options.Uri.empty()) {
+    // Backups of one second share a point: a URI may lead to another one than is mounted.
+    const auto mounted = mounts_.FindBackup(resource.Name, point);
+    const bool is_certain = !mounted || (is_by_point && mounted->IsByPoint);
+    if (is_by_point && (folders.empty() || !is_certain)) {
         const auto slice = FindItemByCreationTime(catalogue_.GetSlicesForResource(resource), point);
         if (!slice.Exists()) {
             const Error error(Messages::SliceAtTimeNotFound, point);
@@ -47,12 +47,17 @@ void HostdeckAddon::Mount(const JsonRpcRequest& request, const HostdeckResource&
         if (slice[".Attributes.Archive.Settings.ProtectedByPassword"].GetValue<bool>(false))
             password = LoadArchivePassword(resource);
     }
+    if (!folders.empty()) {
+        TraceTextAtLevel2(u"Hostdeck: founded {0} mount folders", folders.size());
+        if (!is_certain && mounted->Stream != stream) throw Error(Messages::OtherBackupMounted);
+        return response.SetMountPaths(folders);
+    }
     const String shown = HideSecretsInUris(stream);
     if (!IsKnownLocation(stream)) throw Error(Messages::SliceUnsupported, shown);
     TraceTextAtLevel2(u"Hostdeck: try mount slice {0} with creationTime {1}", shown, point);
     UpdateCertificate();
-    response.SetMountPaths(
-        mounts_.MountSlice(resource.Name, MakeMountOptions(resource, stream, point, password)));
+    response.SetMountPaths(mounts_.MountSlice(resource.Name, point, {stream, is_by_point},
+                                              MakeMountOptions(resource, stream, point, password)));
 }
 
 // Without the server, the certificate that is there may do.

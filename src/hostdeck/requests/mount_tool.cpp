@@ -52,6 +52,10 @@ std::string GetScript() {
     return Quote(Common::Utf8FromUtf16(GetInstallDirectory()) + "post_mount.py");
 }
 
+std::string MakePurge(const std::string& container, int64_t point) {
+    return "--purge --cont_id " + Quote(container) + " --pit " + std::to_string(point);
+}
+
 // Runs the script and gives what it prints.
 std::string RunScript(const std::string& arguments,
                       const Common::ErrorText& failure = Messages::CannotExecute) {
@@ -160,8 +164,7 @@ void Mounts::ThrowIfStopped() {
 
 void Mounts::PurgeByPit(int64_t point, const std::string& container) {
     const std::lock_guard lock(GetMutex(container));
-    RunScript("--purge --cont_id " + Quote(container) + " --pit " + std::to_string(point),
-              Messages::CannotUnmount);
+    RunScript(MakePurge(container, point), Messages::CannotUnmount);
 }
 
 void Mounts::PurgeAllDevices(const std::string& container) {
@@ -184,7 +187,14 @@ std::vector<std::string> Mounts::GetMountedFoldersForPit(const std::string& cont
         .folders;
 }
 
-std::vector<std::string> Mounts::MountSlice(const std::string& container, const Options& options) {
+std::optional<Mounts::Backup> Mounts::FindBackup(const std::string& container, int64_t point) {
+    const std::lock_guard lock(backups_mutex_);
+    const auto found = backups_.find({container, point});
+    return found == backups_.end() ? std::nullopt : std::optional(found->second);
+}
+
+std::vector<std::string> Mounts::MountSlice(const std::string& container, int64_t point,
+                                            const Backup& backup, const Options& options) {
     for (const auto& [option, value] : options)
         if (value.find_first_of(std::string_view("\n\0", 2)) != value.npos)
             throw Error(Messages::MountOptionForbidden, option);
@@ -202,12 +212,20 @@ std::vector<std::string> Mounts::MountSlice(const std::string& container, const 
     const int code = Common::RunLimitedCommand(output, command, kLongestMount, &stop_);
     if (code != 0) {
         TraceTextAtLevel2(u"Cannot execute mount command, retcode {0}, err: '{1}'", code, output);
+        // Else the next mount would find some of the volumes, and take them for all.
+        RunScriptAnyway(MakePurge(container, point));
         ThrowIfStopped();
+        if (output.empty())  // as when its time is over
+            throw Error(Messages::CannotExecute, "zelvamnt", code, output);
         throw ParseMountToolError(output);
     }
     TraceTextAtLevel1(u"HostdeckAddon::MountSlice: command finished with output={0}", output);
     const MountToolOutput mounted(output);
-    if (!mounted.folders.empty()) return mounted.folders;
+    if (!mounted.folders.empty()) {
+        const std::lock_guard lock(backups_mutex_);
+        backups_.insert_or_assign({container, point}, backup);
+        return mounted.folders;
+    }
     for (const std::string& device : mounted.devices)
         RunScriptAnyway("--purge --device " + Quote(device));
     throw Error(Messages::NoFoldersMounted, output);

@@ -1,15 +1,20 @@
 #pragma once
 
+#include <map>
+#include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
 
 #include "core/common/message_id.h"
+#include "core/text/utf16.h"
 #include "core/threads/event.h"
 #include "hostdeck/resource_locks.h"
 
-// Recovery points are mounted by an outside tool, and a script keeps the books: which points are
-// mounted for which container, and since when. "0" is the machine itself. Texts are UTF-8.
+// Recovery points are mounted by an outside tool, and a script (post_mount.py) keeps the books:
+// which points are mounted for which container, and since when. "0" is the machine itself. Texts
+// are UTF-8.
 namespace VizOdiziv::Hostdeck {
 
 // What the tool prints: "DEVICE:" lines, each with a "MNTDIR:" line if its folder was mounted.
@@ -39,15 +44,23 @@ public:
     std::vector<std::string> GetMountedFoldersForPit(const std::string& container, int64_t point);
 
     // The same with what was mounted so long ago, but gives up after a second, with false: a mount
-    // may take half an hour.
+    // may take half an hour. Mounts of the machine itself are purged so, by the add-on (addon.cpp).
     static constexpr uint32_t kLongestStay = 1800;  // seconds that a mounted backup may stay
     bool PurgeByTimeout(uint32_t seconds, const std::string& container);
 
-    // Mounts what the options say and gives the folders, which the tool and its script choose. The
-    // options reach the tool in a file that nobody else can read. Throws HostdeckError with the
-    // tool's error, or once the event is set.
+    struct Backup {
+        Common::String Stream;
+        bool IsByPoint;  // that of the container's own recovery point
+    };
+    // The one that was mounted last for a point, if this object did it.
+    std::optional<Backup> FindBackup(const std::string& container, int64_t point);
+
+    // Mounts a backup as the options say and gives the folders, which the tool and its script
+    // choose. The options reach the tool in a file that nobody else can read. Throws HostdeckError
+    // with the tool's error, or once the event is set; what was mounted by then is unmounted.
     using Options = std::vector<std::pair<std::string, std::string>>;
-    std::vector<std::string> MountSlice(const std::string& container, const Options& options);
+    std::vector<std::string> MountSlice(const std::string& container, int64_t point,
+                                        const Backup& backup, const Options& options);
 
     // Options files that a killed agent has left.
     static void DeleteOptionsFiles();
@@ -57,6 +70,8 @@ private:
 
     Common::Event& stop_;
     ResourceLocks locks_;
+    std::mutex backups_mutex_;
+    std::map<std::pair<std::string, int64_t>, Backup> backups_;
 };
 
 }  // namespace VizOdiziv::Hostdeck

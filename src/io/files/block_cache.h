@@ -25,7 +25,7 @@ public:
 };
 
 // A cache for so many blocks, 0 being no limit. A new one takes the place of the least recently
-// used.
+// used. That of an archive session: archive/places/cached_place.h.
 std::unique_ptr<BlockCache> CreateLruBlockCache(uint64_t block_length, uint64_t capacity);
 
 }  // namespace VizOdiziv

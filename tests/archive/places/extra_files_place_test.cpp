@@ -4,6 +4,7 @@
 
 #include "archive/items/open_parameters.h"
 #include "archive/places/archive_manager_lock.h"
+#include "core/file/messages.h"
 #include "core/file/read_all_text.h"
 #include "support/agent_data.h"
 #include "support/thrown_error.h"
@@ -39,22 +40,23 @@ protected:
 
     std::unique_ptr<ArchivePlace> OpenPlace(std::shared_ptr<SliceAccessor> slice,
                                             uint32_t mode = MODE_READ,
-                                            LockMode lock_mode = LockMode::ArchiveManager) {
+                                            LockMode lock_mode = LockMode::ArchiveManager,
+                                            std::shared_ptr<Canceller> canceller = nullptr) {
         const auto strategy = CreateRawArchiveAccessEnvironmentOverAaib(
                                   kApplication, slice, agent_.components, nullptr, lock_mode)
                                   ->CreateArchivePlaceAccessStrategy(u"/backups", {});
         strategy->RegisterName(u"site", u"any");
-        return strategy->GetArchivePlaceAccessorFactory()->CreateAccessor()->Open(u"any", mode, {},
-                                                                                  nullptr, nullptr);
+        return strategy->GetArchivePlaceAccessorFactory()->CreateAccessor()->Open(
+            u"any", mode, {}, canceller, nullptr);
     }
 
-    bool IsLocked() {
-        return !CreateArchiveManagerLockFactory(agent_.components,
-                                                std::make_shared<ArchiveNameResolver>(),
-                                                u"/backups", {}, false)
-                    ->CreateLock(u"site")
-                    ->TryLock(EXCLUSIVE_LOCK);
+    std::unique_ptr<ArchiveLock> CreateLock() {
+        return CreateArchiveManagerLockFactory(agent_.components,
+                                               std::make_shared<ArchiveNameResolver>(), u"/backups",
+                                               {}, false)
+            ->CreateLock(u"site");
     }
+    bool IsLocked() { return !CreateLock()->TryLock(EXCLUSIVE_LOCK); }
 
     AgentData agent_;
 };
@@ -74,6 +76,16 @@ TEST_F(ExtraFilesPlaceTest, ShowsTheFilesUntilItIsClosed) {
     EXPECT_EQ(ThrownError([&] { place->Commit({}, false); }).GetCode(), 0x15E0025u);
     place->Close();
     EXPECT_FALSE(IsLocked());
+}
+
+TEST_F(ExtraFilesPlaceTest, WaitsForTheArchiveUntilItIsCancelled) {
+    const auto lock = CreateLock();
+    lock->Lock(EXCLUSIVE_LOCK);
+    const std::shared_ptr<Canceller> canceller = CreateStandardCanceller();
+    canceller->Cancel();
+    const Error error = ThrownError(
+        [&] { OpenPlace(OpenSlice(), MODE_READ, LockMode::ArchiveManager, canceller); });
+    EXPECT_EQ(error.GetCode(), Messages::Canceled.code);
 }
 
 TEST_F(ExtraFilesPlaceTest, ChangesNothing) {

@@ -13,9 +13,9 @@ class InputArchive;
 class KeptItems;
 
 // Where blocks are stored, by their digests. Equal digests count as equal blocks: the bytes aren't
-// compared. ArchiveOptions tells their size. NonresidentWriter
-// asks it before it stores a block. Large archives have many millions of them, so there is no mark
-// for a block that has reached the file.
+// compared. ArchiveOptions tells their size. NonresidentWriter asks it before it stores a block.
+// Large archives have many millions of them, so there is no mark for a block that has reached the
+// file.
 class HashBlockIndex {
 public:
     struct Entry {

@@ -23,8 +23,6 @@ using Backup::BackupLocation;
 using Backup::Impl::ArchiveData;
 using Common::String;
 
-constexpr uint32_t kLockInterval = 100;  // ms
-
 // ---- What an opened archive tells of its location
 
 bool IsTapeUri(const String& uri) {
@@ -68,7 +66,7 @@ void CheckOptions(const ArchiveOpenParameters& parameters, uint32_t mode,
 
 std::shared_ptr<ArchiveLock> TakeLock(std::unique_ptr<ArchiveLock> lock, uint32_t mode,
                                       const std::shared_ptr<Canceller>& canceller) {
-    auto waiting = CreateArchiveSpinLock(std::move(lock), canceller, kLockInterval);
+    auto waiting = CreateArchiveSpinLock(std::move(lock), canceller);
     waiting->Lock(IsReadMode(mode) ? READ_LOCK : WRITE_LOCK);
     return waiting;
 }

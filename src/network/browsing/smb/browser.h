@@ -54,6 +54,7 @@ struct SmbHost {
 // else waits, nor while a callback does: it may call the browser.
 class SambaBrowser {
 public:
+    // RunSmbHelper, which hands the password over unseen.
     using HelperRunner = std::function<int(const std::vector<std::string>& arguments,
                                            const std::optional<SmbCredentials>& credentials,
                                            const SmbHelperLineHandler& handler)>;
