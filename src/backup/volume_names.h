@@ -4,7 +4,8 @@
 
 #include "core/text/utf16.h"
 
-// The names of the files that an archive consists of. The number 0 stands for the plain name:
+// The names of the files that an archive consists of; the agent's locations read them as one. The
+// number 0 stands for the plain name:
 //
 //     number        0              2                   3
 //     old format    backup.qxf     backup2.qxf         backup3.qxf

@@ -8,7 +8,7 @@
 
 namespace VizOdiziv::Hostdeck {
 
-// A hosting panel that can be detected.
+// A hosting panel that can be detected: by a script in resources/, which the agent runs.
 struct DetectedPanel {
     const char* description;       // of its add-on
     const char* script;            // the name in resource.xml

@@ -6,8 +6,8 @@
 
 namespace VizOdiziv {
 
-// For the archives at the agent's locations, with all storages of choose_storage.h and
-// then those of the factory. The components outlive it.
+// For the archives at the agent's locations, with all storages of choose_storage.h and then those
+// of the factory. The components outlive it.
 std::shared_ptr<RawArchiveAccessEnvironment> CreateRawArchiveAccessOverComponents(
     Core::ComponentContainer& components, std::shared_ptr<StorageFactory> storage_factory,
     std::shared_ptr<MessengerFactory> messenger_factory, LockMode lock_mode);

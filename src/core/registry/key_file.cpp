@@ -112,7 +112,8 @@ void FileAccessor::Save(const Update& update) {
     // Folders show it as a key, but another writer may be about to give it the name of its own.
     if (file_name_.ends_with(kTemporarySuffix)) throw Error(Messages::RegistryNotSupported);
     auto file = Open(Access::Write);
-    if (!file && update(nullptr)) file = OpenOrCreate();
+    const bool is_new = !file && update(nullptr);
+    if (is_new) file = OpenOrCreate();
     if (!file) return;
     const auto document = ReadXml(*file, GetPath());
     if (document && document->Name != kRegistryTag)
@@ -122,7 +123,7 @@ void FileAccessor::Save(const Update& update) {
     try {
         Replace(*updated, DescriptorOf(*file));
     } catch (...) {
-        if (!document) folder_->Remove(file_name_);  // the key was not there before
+        if (is_new && !document) folder_->Remove(file_name_);
         throw;
     }
     // The new name is there for all to see: a failure to put it on the disk takes nothing back.

@@ -7,11 +7,11 @@
 
 namespace Common::Registry {
 
-// A key file, which any number of threads and processes load, save and remove at the same time.
-// A save locks the first byte of the file, writes a new one beside it and lets that take its name.
+// A key file, which any number of threads and processes load, save and remove at the same time. A
+// save locks the first byte of the file, writes a new one beside it and lets that take its name.
 // Whoever waited for the lock then holds a file that has lost its name, and starts again. So a file
 // is never seen half-written, and loading takes no lock, with which it could hold up saves. What
-// stands in it: tag_item.h.
+// stands in it: tag_item.h. In which folder it lies: standard_tree.cpp.
 //
 // A file without bytes is a key that is being created, or whose creation was cut off: an empty one.
 // Failures are thrown; then the file is as it was, unless just its new name isn't on the disk yet.

@@ -6,7 +6,8 @@
 #include "hostdeck/json.h"
 #include "hostdeck/requests/messages.h"
 
-// Which backup a request may open.
+// Which backup a request may open. Those that a resource has at all: GetSlicesForResource in
+// catalogue.cpp.
 namespace VizOdiziv::Hostdeck {
 
 using Common::Error;

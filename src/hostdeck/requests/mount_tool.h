@@ -25,8 +25,9 @@ struct MountToolOutput {
     std::vector<std::string> folders;  // of the devices, in their order
 };
 
-// The tool's own error, out of what it printed when it failed.
 struct HostdeckError;
+
+// The tool's own error, out of what it printed when it failed.
 HostdeckError ParseMountToolError(const std::string& output);
 
 class Mounts {

@@ -370,6 +370,7 @@ TEST_F(KeyFile, TakesTheFirstOfTwoValuesWithOneName) {
 TEST_F(KeyFile, StaysAsItWasWhenTheDiskIsFull) {
     ASSERT_FALSE(Write(u"Net", u"x", u"old"));
     const std::string before = ReadFile("Net.config");
+    WriteFile("Empty.config", "");
     rlimit limit;
     getrlimit(RLIMIT_FSIZE, &limit);
     const auto limit_to = [&](rlim_t size) {
@@ -377,11 +378,12 @@ TEST_F(KeyFile, StaysAsItWasWhenTheDiskIsFull) {
         setrlimit(RLIMIT_FSIZE, &lower);
     };
     limit_to(50);
-    const Error errors[] = {Write(u"Net", u"x", u"new"), Write(u"New", u"x", u"new")};
+    const Error errors[] = {Write(u"Net", u"x", u"new"), Write(u"New", u"x", u"new"),
+                            Write(u"Empty", u"x", u"new")};
     limit_to(limit.rlim_cur);
 
     EXPECT_EQ(ReadFile("Net.config"), before);
-    EXPECT_EQ(Shell("ls"), "Net.config\n");
+    EXPECT_EQ(Shell("ls"), "Empty.config\nNet.config\n");
     for (const Error& error : errors) {
         EXPECT_EQ(error.GetCode(), Messages::DiskFull.code);
         EXPECT_TRUE(error.GetWideParameter("Key"));

@@ -4,8 +4,9 @@
 
 #include "agent/backup_location.h"
 
-// What the agent does after an error while it works on archive data. An error that it gives back, a
-// full disk too, ends the session, and the archive shows what it showed before (docs/sessions.md).
+// What the agent does after an error while it works on archive data that it has opened, or on tape.
+// An error that it gives back, a full disk too, ends the session, and the archive shows what it
+// showed before (docs/sessions.md).
 namespace VizOdiziv {
 
 // Passes each event on. Without a target the agent stops at errors.
