@@ -68,7 +68,8 @@ private:
     AccessManagement::Facade::PersistentProfile GetOwnerProfile(const std::string& plan_id);
     AccessManagement::ProfileCredentials ResolveCredentialsForSlice(
         const HostdeckResource& resource, const Common::String& slice);
-    Common::String LoadArchivePassword(const HostdeckResource& resource);
+    Common::String LoadArchivePassword(const HostdeckResource& resource,
+                                       const Por::ConstUnit& slice);
 
     // What opens the backup of that time.
     SliceParams GetSliceParamsFromPit(const HostdeckResource& resource, int64_t point);

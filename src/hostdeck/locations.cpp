@@ -40,6 +40,12 @@ bool IsNetworkPath(const String& location) {
     return location.starts_with(u"\\\\") || location.starts_with(u"//");
 }
 
+bool NeedsLogon(const String& location) {
+    const String server = location.substr(0, location.find(u'/', kSmb.size()));
+    return IsNetworkPath(location) ||
+           (server.starts_with(kSmb) && server.find(u'@') == String::npos);
+}
+
 bool IsKnownLocation(const String& location) {
     return IsOnlineLocation(location) || location.starts_with(u'/') ||
            location.starts_with(u"nfs://") || location.starts_with(kSmb) || IsNetworkPath(location);
@@ -91,8 +97,11 @@ void RecoveryPointLocations::WriteTo(Json::Value& result) const {
         }
         Json::Value entry;
         // Customers read this, and the logon is the provider's.
-        entry["id"] = Common::Utf8FromUtf16(Common::HideSecretsInUris(id));
-        entry["name"] = Common::Utf8FromUtf16(Common::HideSecretsInUris(location.name));
+        const auto show = [](const String& text) {
+            return Common::HideSecretsInUris(Common::Utf8FromUtf16(text), std::string::npos);
+        };
+        entry["id"] = show(id);
+        entry["name"] = show(location.name);
         entry["type"] = location.kind;
         entry["recoveryPoints"] = points;
         locations.append(entry);

@@ -14,6 +14,7 @@ namespace VizOdiziv::Hostdeck {
 
 bool IsOnlineLocation(const Common::String& location);
 bool IsNetworkPath(const Common::String& location);  // "//server/share"
+bool NeedsLogon(const Common::String& location);     // a share whose URI names no user itself
 bool IsKnownLocation(const Common::String& location);
 
 // For people: "online", "local_folder" or "unknown".

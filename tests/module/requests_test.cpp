@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <boost/algorithm/string/replace.hpp>
+
 #include "support/provider.h"
 
 // Requests of panels and their answers, through the running agent.
@@ -132,7 +134,8 @@ TEST_F(RequestsTest, OpenBackups) {
         {kHost, "getPanelMetaData", R"({"recoveryPoint": 1766707200})", kMetadataOfHost},  // shared
         {kHost, "getPanelMetaData", R"({"recoveryPoint": 1766793600})", kMetadataOfHost},  // online
         {kHost, "getPanelMetaData", kOfHost, kMetadataOfHost},
-        {kHost, "getPanelMetaData", kLocked + R"("typed secret"})", kNoMetadata},
+        {kHost, "getPanelMetaData", kLocked + R"("typed secret"})",
+         std::string(kNoMetadata) + " Failed to resolve the backup URI. The password is wrong."},
         {kHost, "getPanelMetaData", R"({"sliceURI": "/none"})", kNoMetadata},
         {kHost, "getPanelMetaData", kOwn, kNoMetadata},
 
@@ -227,6 +230,69 @@ TEST_F(RequestsTest, ChangePlans) {
                 HasSubstr("Hostdeck: add-on is stopped after update settings from register"));
 }
 
+// Their addresses begin with "//" or "smb://".
+TEST_F(RequestsTest, LogOnToShares) {
+    for (const char* file :
+         {"backups/host-4-share.json", "catalogue.json", "profiles", "server/locked_backups.json"})
+        provider.Write(file, boost::replace_all_copy(provider.ReadText(file), "//nas/backups",
+                                                     "smb://nas/backups"));
+    const std::string kPoint = R"({"recoveryPoint": 1766707200})";
+    const std::string kUri = R"({"sliceURI": "smb://nas/backups/hostdeck-1.qxfx/4"})";
+    Try({
+        {kHost, "getPanelMetaData", kPoint, R"({"metadata":")"},
+        {kHost, "recoverMachine", kPoint, "{}"},
+        {kHost, "mount", kUri, R"({"pathes":["DATA/mounts/0/1766707200/disk1"]})"},
+    });
+}
+
+// Container 101 has a backup whose password its plan knows. Then it gets another plan with a
+// password, which makes the next one.
+TEST_F(RequestsTest, KeepPasswords) {
+    const auto write = [&](const std::string& file, const Json::Value& value) {
+        provider.Write(file, Json::FastWriter().write(value));
+    };
+    const auto find_plan = [&] {
+        for (const Json::Value& plan : provider.ReadJson("server/plans.json"))
+            if (plan["sources"].toStyledString().find("A1B2C3D4-1010") != std::string::npos)
+                return plan;
+        return Json::Value();
+    };
+    const std::string kOff = R"({"isEnabled": false})";
+    const std::string kOn = R"({"isEnabled": true, "plan": {"options": {)";
+    Json::Value backup = provider.ReadJson("backups/container-1.json");
+    backup["password"] = "typed secret";
+    write("backups/container-1.json", backup);
+    provider.Write("profiles", provider.ReadText("profiles") +
+                                   "5D0F3A86-2B7C-4E19-A3D8-6C9B1E4F7A20\t6\tplan_id:"
+                                   "00000002-BBBB-4BBB-8BBB-BBBBBBBBBBBB\t\ttyped secret\n");
+    Try({
+        {kWithBackups, "configureBackup", kOff, "{}"},
+        {kWithBackups, "configureBackup",
+         kOn + R"("archiveProtection": {"value": {"usePassword": true}}}}})", "{}"},
+    });
+    const Json::Value plan = find_plan();
+    EXPECT_EQ(plan["name"], "hostdeck_encrypted");
+
+    Json::Value catalogue = provider.ReadJson("catalogue.json");
+    catalogue[5]["Attributes"]["Archive.Settings"]["ProtectedByPassword"] = true;
+    catalogue[6]["Attributes"]["MetaInformation"][1]["second"] =
+        plan["route"]["stages"][0]["archiveName"].asString() + ".qxfx";
+    for (Json::Value& row : catalogue)
+        if (row.get("ID:guid", "") == "00000002-BBBB-4BBB-8BBB-BBBBBBBBBBBB")
+            row["CentralizedProtectionPlan:guid"] = row["ID:guid"] = plan["id"];
+    write("catalogue.json", catalogue);
+    Try({
+        {kWithBackups, "mount", R"({"recoveryPoint": 1766880000})",
+         R"({"pathes":["DATA/mounts/101/1766880000/disk1"]})"},
+        {kWithBackups, "configureBackup", kOn + "}}}", "{}"},
+        {kWithBackups, "configureBackup", kOff, "{}"},
+        {kWithBackups, "configureBackup", R"({"isEnabled": true})", "{}"},
+    });
+    EXPECT_EQ(find_plan()["id"], plan["id"]) << "not in the one before";
+    EXPECT_EQ(find_plan()["options"]["backupOptions"]["archiveProtection"],
+              plan["options"]["backupOptions"]["archiveProtection"]);
+}
+
 // The container asks for less than the plan does that the machine shares.
 TEST_F(RequestsTest, ChangeNothingForOthers) {
     const auto get_plans = [&] { return provider.ReadJson("server/plans.json"); };
@@ -288,6 +354,12 @@ TEST_F(RequestsTest, SurviveTheServersFailures) {
     EXPECT_THAT(provider.ReadText("agent.log"), HasSubstr("not convertible to Int"));
     fail(R"("request": "/groups/", "status": 401, "answer": {})");
     EXPECT_EQ(Ask(provider, kHost, kMethod), answer) << "logs in again";
+
+    fail(R"("request": "protected", "status": 403, "answer": {"error": {"code": 1018,)"
+         R"( "message": "No such customer"}})");
+    EXPECT_EQ(Ask(provider, kHost, "getRecoveryPoints"), "-32007 No such customer");
+    fail(R"("request": "operations/run", "status": 403, "answer": {"error": {"code": 1002}})");
+    EXPECT_THAT(Ask(provider, kHost, "runBackup"), StartsWith("-32004 Error code 403"));
 
     // While nobody knows whether a resource has a plan, it gets no other one.
     const char kOn[] = R"({"isEnabled": true})";

@@ -4,8 +4,7 @@
 
 namespace Common {
 
-std::string HideSecretsInUris(std::string_view text) {
-    constexpr size_t kShownText = 1024;
+std::string HideSecretsInUris(std::string_view text, size_t limit) {
     const auto is_separator = [&](size_t position) {
         return position < text.size() && IsPathSeparator(text[position]);
     };
@@ -25,7 +24,7 @@ std::string HideSecretsInUris(std::string_view text) {
         begin = start + at;
     }
     shown += text.substr(begin);
-    return shown.substr(0, kShownText);
+    return shown.substr(0, limit);
 }
 
 }  // namespace Common

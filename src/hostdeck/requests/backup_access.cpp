@@ -34,9 +34,9 @@ SliceParams HostdeckAddon::GetSliceParamsFromPit(const HostdeckResource& resourc
         throw HostdeckError(kSliceNotFound, Error(Messages::SliceUnsupported, shown));
     TraceTextAtLevel1(u"Hostdeck: try to read the slice {0} with creationTime {1}", shown, point);
     SliceParams params;
-    if (IsNetworkPath(id)) params.Credentials = ResolveCredentialsForSlice(resource, id);
+    if (NeedsLogon(id)) params.Credentials = ResolveCredentialsForSlice(resource, id);
     if (attributes[".Archive.Settings.ProtectedByPassword"].GetValue<bool>(false))
-        params.Password = LoadArchivePassword(resource);
+        params.Password = LoadArchivePassword(resource, slice);
     SetSliceUri(params, slice);
     return params;
 }
@@ -60,8 +60,7 @@ SliceParams HostdeckAddon::GetSliceParamsFromUri(const HostdeckResource& resourc
         own = *found;
         slice.Time = own[".Attributes.CreationTime"].GetValue<int64_t>(0);
     }
-    if (IsNetworkPath(slice.Uri))
-        slice.Credentials = ResolveCredentialsForSlice(resource, slice.Uri);
+    if (NeedsLogon(slice.Uri)) slice.Credentials = ResolveCredentialsForSlice(resource, slice.Uri);
     if (resource.IsContainer && IsInArchive(own, slice.Uri)) SetSliceUri(slice, own);
     return slice;
 }

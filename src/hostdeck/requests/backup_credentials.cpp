@@ -56,14 +56,19 @@ ProfileCredentials HostdeckAddon::ResolveCredentialsForSlice(const HostdeckResou
     return credentials;
 }
 
-String HostdeckAddon::LoadArchivePassword(const HostdeckResource& resource) {
+String HostdeckAddon::LoadArchivePassword(const HostdeckResource& resource,
+                                          const Por::ConstUnit& slice) {
     std::string plan_id;
     ThrowIfFailed(GetResourcePlanId(resource, plan_id));
     const PersistentProfile owner = GetOwnerProfile(plan_id);
     const std::string local_plan_id = catalogue_.FindLocalPlanId(plan_id);
-    const String key = MakePlanIdKey(Common::ParseGuidOrNull(local_plan_id.c_str()));
+    // The resource may have another plan by now than the one that made the backup.
+    const String maker = GetMetaValue(slice[".Attributes.Archive.Settings.Attributes"], u"plan-id");
     ProfileCredentials credentials;
-    if (owner.AccessUserProfile(kArchivePassword, key, credentials)) return credentials.Password;
+    for (const String& plan : {maker, Utf16FromUtf8(local_plan_id)})
+        if (owner.AccessUserProfile(kArchivePassword, MakePlanIdKey(Common::ParseGuidOrNull(plan)),
+                                    credentials))
+            return credentials.Password;
 
     TraceTextAtLevel2(u"Hostdeck: looking for the encryption password for the entire machine.");
     const AccessManagement::Facade::SystemProfile machine(

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <chrono>
 
 #include "core/common/tracing.h"
@@ -77,10 +78,12 @@ HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,
         encrypted.Name = "hostdeck_encrypted";
         return CreatePlan(resource, encrypted);
     }
-    std::set<Common::String> own_archives;
-    for (const auto& slice : catalogue_.GetSlicesForResource(resource))
-        own_archives.insert(
-            GetMetaValue(slice[".Attributes.MetaInformation"], u"raw_archive_name"));
+    std::map<Common::String, int64_t> own_archives;
+    for (const auto& slice : catalogue_.GetSlicesForResource(resource)) {
+        int64_t& newest =
+            own_archives[GetMetaValue(slice[".Attributes.MetaInformation"], u"raw_archive_name")];
+        newest = std::max(newest, slice[".Attributes.CreationTime"].GetValue<int64_t>(0));
+    }
     std::string plan_id;
     const auto found =
         transport_.GetBackUpPlanIdByApplicationOption(resource, plan_id, false, own_archives);

@@ -45,7 +45,7 @@ void HostdeckAddon::Mount(const JsonRpcRequest& request, const HostdeckResource&
         }
         stream = GetMetaValue(slice[".Attributes.MetaInformation"], u"slice-stream-name");
         if (slice[".Attributes.Archive.Settings.ProtectedByPassword"].GetValue<bool>(false))
-            password = LoadArchivePassword(resource);
+            password = LoadArchivePassword(resource, slice);
     }
     if (!folders.empty()) {
         TraceTextAtLevel2(u"Hostdeck: founded {0} mount folders", folders.size());
@@ -137,9 +137,9 @@ void HostdeckAddon::Recover(const JsonRpcRequest& request, const HostdeckResourc
         name = row[".Attributes.ID"].GetValue<String>({});
         recovery.BackupId = Utf8FromUtf16(name);
         if (row[".Attributes.Archive.Settings.ProtectedByPassword"].GetValue<bool>(false))
-            recovery.ArchivePassword = LoadArchivePassword(resource);
+            recovery.ArchivePassword = LoadArchivePassword(resource, row);
     }
-    if (IsNetworkPath(name)) {
+    if (NeedsLogon(name)) {
         const auto credentials = ResolveCredentialsForSlice(resource, name);
         recovery.StorageUser = credentials.UserName;
         recovery.StoragePassword = credentials.Password;

@@ -84,7 +84,13 @@ std::string ReadPanelMetaDataFromSession(Core::ComponentContainer& components,
     const auto& [user_name, password] = slice.Credentials;
     HostdeckBackup::CPanelRestoreSession session(slice.Uri, slice.Password, {user_name, password},
                                                  components);
-    CheckSlice(session.Open());
+    if (const Error error = session.Open()) {
+        HostdeckError answer(kSliceNotFound, error);
+        // They tell a backup that can't be opened from one without the data.
+        for (Error reason = error.GetReason(); reason; reason = reason.GetReason())
+            answer.Message += u' ' + reason.GetMessage();
+        throw answer;
+    }
     return Common::Utf8FromUtf16(session.ReadPanelMetadata());
 }
 

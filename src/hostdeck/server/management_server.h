@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <map>
 #include <optional>
 #include <set>
 
@@ -39,12 +40,13 @@ public:
     // ---- The plan of a resource (plan_search.cpp)
 
     // Finds the plan of the add-on that protects the resource, or that could. Slow where plans that
-    // do not protect it count too: the server lists all of them bit by bit. The first of these that
-    // wrote one of the resource's own archives is taken up again. Without one, a machine has to be
-    // in the plan: what containers have alone, their customers may have made to harm who joins.
+    // do not protect it count too: the server lists all of them bit by bit. The one of these that
+    // made the newest backup in the resource's own archives, which come with the time of theirs, is
+    // taken up again. Without one, a machine has to be in the plan: what containers have alone,
+    // their customers may have made to harm who joins.
     HostdeckError GetBackUpPlanIdByApplicationOption(
         const HostdeckResource& resource, std::string& plan_id, bool by_protected_resource,
-        const std::set<Common::String>& own_archives = {});
+        const std::map<Common::String, int64_t>& own_archives = {});
     HostdeckError GetBackupPlanArchiveNames(const HostdeckResource& resource,
                                             const std::string& plan_id, Common::String& name);
 
@@ -104,7 +106,8 @@ private:
     HostdeckError CreateBackupPlanDraft(const Json::Value& subject, std::string& draft_id);
     HostdeckError SetBackupPlanNameInDraft(const std::string& draft, const std::string& name);
     HostdeckError SetBackupPlanSchemeInDraft(const std::string& draft, const Json::Value& plan);
-    HostdeckError SetOptionsInDraft(const std::string& draft, const BackupPlanRequest& plan);
+    HostdeckError SetOptionsInDraft(const std::string& draft, const BackupPlanRequest& plan,
+                                    bool is_new);
     HostdeckError SetBackupPlanRetentionInDraft(const std::string& draft, const Json::Value& plan);
     HostdeckError SaveBackupPlanDraft(const std::string& draft);
 

@@ -87,11 +87,15 @@ HostdeckError TransportLayer::SetBackupPlanSchemeInDraft(const std::string& draf
 }
 
 HostdeckError TransportLayer::SetOptionsInDraft(const std::string& draft,
-                                                const BackupPlanRequest& plan) {
+                                                const BackupPlanRequest& plan, bool is_new) {
     const bool is_for_panel = !plan.PanelType.empty();
     Json::Value options = GetValueFromFile(is_for_panel ? "hostdeck_application_draft_options.json"
                                                         : "hostdeck_draft_options.json");
-    MergeTemplate(options, GetMember(plan.Plan, "options"));
+    const Json::Value& wanted = GetMember(plan.Plan, "options");
+    MergeTemplate(options, wanted);
+    // Who changes another option keeps his password.
+    if (!is_new && !HasMember(wanted, "archiveProtection"))
+        options.removeMember("archiveProtection");
     const HostdeckError result = PutJson(GetSectionPath(draft, "options"), options);
     if (result.HasError() || !is_for_panel) return result;
 
@@ -125,7 +129,7 @@ HostdeckError TransportLayer::CreateBackupPlan(const HostdeckResource& resource,
     TraceTextAtLevel1(u"Hostdeck: TransportLayer::CreateBackupPlan: DraftId = {0}", draft);
     if (result.IsOk()) result = SetBackupPlanNameInDraft(draft, plan.Name);
     if (result.IsOk()) result = SetBackupPlanSchemeInDraft(draft, plan.Plan);
-    if (result.IsOk()) result = SetOptionsInDraft(draft, plan);
+    if (result.IsOk()) result = SetOptionsInDraft(draft, plan, true);
     if (result.IsOk()) result = SetBackupPlanRetentionInDraft(draft, plan.Plan);
     if (result.HasError()) return result;
 
@@ -145,7 +149,8 @@ HostdeckError TransportLayer::ChangeBackupPlan(const std::string& plan_id,
     TraceTextAtLevel1(u"Hostdeck: TransportLayer::ChangeBackupPlan: DraftId = {0}", draft);
 
     if (HasMember(plan.Plan, "scheme")) result = SetBackupPlanSchemeInDraft(draft, plan.Plan);
-    if (result.IsOk() && HasMember(plan.Plan, "options")) result = SetOptionsInDraft(draft, plan);
+    if (result.IsOk() && HasMember(plan.Plan, "options"))
+        result = SetOptionsInDraft(draft, plan, false);
     if (result.IsOk()) result = SetBackupPlanRetentionInDraft(draft, plan.Plan);
     return result.IsOk() ? SaveBackupPlanDraft(draft) : result;
 }

@@ -129,7 +129,7 @@ HostdeckError TransportLayer::GetProtectedResourcePlans(const HostdeckResource& 
         MakeRequest(HttpMethod::Get,
                     "api/xqv/protected_resources?resourceId=" + resource.InstanceId)
             .Query();
-    if (!listing.IsSuccess()) return {kInternalError, Format(Messages::PlanListWithoutData)};
+    if (!listing.IsSuccess()) return listing.GetResult();
     Json::Value protections;
     const HostdeckError result = ExtractPlanListData(listing.GetJson(), protections);
     if (result.HasError()) return result;
@@ -185,19 +185,24 @@ HostdeckError TransportLayer::GetBackupPlansBySubscription(Json::Value& plans) {
 
 HostdeckError TransportLayer::GetBackUpPlanIdByApplicationOption(
     const HostdeckResource& resource, std::string& plan_id, bool by_protected_resource,
-    const std::set<Common::String>& own_archives) {
+    const std::map<Common::String, int64_t>& own_archives) {
     std::set<std::string> applicable_ids;
     const HostdeckError applicable = GetApplicablePlans(resource, applicable_ids);
     Json::Value plans;
     const HostdeckError result = by_protected_resource ? GetProtectedResourcePlans(resource, plans)
                                                        : GetBackupPlansBySubscription(plans);
     if (result.HasError()) return result;
-    const auto is_own = [&](const Json::Value& plan) {
-        return own_archives.contains(GetArchiveName(plan));
+    constexpr int64_t kNever = -1;
+    const auto get_last_backup = [&](const Json::Value& plan) {
+        const auto own = own_archives.find(GetArchiveName(plan));
+        const bool is_ours = HasPanelApplication(plan) || RunsCaptureTools(plan);
+        return is_ours && own != own_archives.end() ? own->second : kNever;
     };
-    const bool has_own = std::any_of(plans.begin(), plans.end(), is_own);
+    int64_t newest = kNever;
+    for (const Json::Value& plan : plans) newest = std::max(newest, get_last_backup(plan));
     for (const Json::Value& plan : plans)
-        if (!by_protected_resource && (has_own ? !is_own(plan) : IsWithoutMachine(plan)))
+        if (!by_protected_resource &&
+            (newest != kNever ? get_last_backup(plan) != newest : IsWithoutMachine(plan)))
             applicable_ids.erase(GetPlanId(plan));
     const HostdeckError found =
         FindPlanForResource(plans, applicable_ids, resource, false, plan_id);

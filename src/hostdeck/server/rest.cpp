@@ -76,6 +76,8 @@ HostdeckError RestResponse::ParseResult(const std::string& path) {
         return result;
     } else {
         result = ParseRefusal();
+        if (result.Message.empty())
+            result.Message = Format(Messages::HttpStatus, GetStatus(), GetShownBody());
     }
     Common::TraceErrorAtLevel4(Error(Messages::RequestRefused, result.Message));
     result.StatusCode = GetStatus();
