@@ -6,7 +6,8 @@
 #include <string>
 
 // The containers of this machine, as the tools of Virtuozzo list them. Texts are UTF-8. A tool that
-// hangs is ended after half a minute: it must not keep everybody.
+// hangs is ended after half a minute: it must not keep everybody. What is done inside of them is
+// done by exchange/exchange_folder.h.
 namespace VizOdiziv::Hostdeck {
 
 // Whether this machine has Virtuozzo containers.

@@ -12,6 +12,8 @@ using CompressionLevel = uint32_t;
 int GetZlibCompressionLevel(CompressionLevel level);
 bool UsesFastZip(CompressionLevel level);  // the fast encoder in place of zlib
 
+// Readers tell them apart by the first bytes: decompressing_file.cpp for streams,
+// compressed_buffer.cpp for whole blobs. adaptive_compression.cpp chooses.
 enum class CompressionMethod : uint32_t { Deflate = 0, Lz4 = 1 };
 
 // A file that compresses what is written to it into the target; docs/stored_streams.md draws the
