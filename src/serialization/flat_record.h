@@ -25,6 +25,11 @@
 // Since{5}). In older records it keeps its default. What an older reader does with fields of newer
 // records stands in flat_deserializer.h.
 //
+// Where the record's header needn't know of its fields, a function names them. It stands in the
+// record's namespace, by which it is found, and so in no unnamed one:
+//
+//     void VisitFields(Is<ItemUid> auto& uid, auto&& field) {...}
+//
 // A field may be a number, a bool, a string, a blob, an error, a GUID, an enumeration, another
 // record, an optional value, a pointer that may be null, a pair, and a vector, list, set or map of
 // them. A type with a form of its own has functions WriteFields and ReadFields in its namespace.
@@ -34,9 +39,17 @@ struct Since {
     uint8_t content_version = 0;
 };
 
+template <class T, class... Records>
+concept Is = (std::is_same_v<std::remove_const_t<T>, Records> || ...);
+
+template <class T>
+requires requires(T& record) {
+    T::VisitFields(record, [](auto&&...) {});
+}
+void VisitFields(T& record, auto&& field) { T::VisitFields(record, field); }
 template <class T>
 concept HasFields = requires(T& record) {
-    T::VisitFields(record, [](auto&&...) {});
+    VisitFields(record, [](auto&&...) {});
 };
 template <class T>
 concept IsNullable = requires(T& value) {
@@ -69,7 +82,7 @@ void WriteField(FlatSerializer& to, uint8_t tag, const T& value) {
 template <class T>
 void WriteFields(FlatSerializer& to, const T& value) {
     if constexpr (HasFields<const T>) {
-        T::VisitFields(value, [&](uint8_t tag, const auto& field, Since since = {}) {
+        VisitFields(value, [&](uint8_t tag, const auto& field, Since since = {}) {
             if (to.GetContentVersion() >= since.content_version) WriteField(to, tag, field);
         });
     } else if constexpr (std::is_same_v<T, Common::Guid>) {
@@ -119,7 +132,7 @@ void ReadField(FlatDeserializer& from, uint8_t tag, T& value) {
 template <class T>
 void ReadFields(FlatDeserializer& from, T& value) {
     if constexpr (HasFields<T>) {
-        T::VisitFields(value, [&](uint8_t tag, auto& field, Since since = {}) {
+        VisitFields(value, [&](uint8_t tag, auto&& field, Since since = {}) {
             if (from.GetContentVersion() >= since.content_version) ReadField(from, tag, field);
         });
     } else if constexpr (std::is_same_v<T, Common::Guid>) {

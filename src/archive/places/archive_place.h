@@ -152,49 +152,49 @@ public:
     }
     std::shared_ptr<Common::ri_file> OpenForRead(const Common::String& name,
                                                  uint32_t flags) override {
-        return place_->OpenForRead(name, flags);
+        return BeginCall()->OpenForRead(name, flags);
     }
     std::shared_ptr<Common::rio_file> OpenForWrite(const Common::String& name,
                                                    uint32_t flags) override {
-        return place_->OpenForWrite(name, flags);
+        return BeginCall()->OpenForWrite(name, flags);
     }
     std::shared_ptr<Common::rio_file> OpenForReadWrite(const Common::String& name,
                                                        uint32_t flags) override {
-        return place_->OpenForReadWrite(name, flags);
+        return BeginCall()->OpenForReadWrite(name, flags);
     }
     void Rename(const Common::String& from, const Common::String& to) override {
-        place_->Rename(from, to);
+        BeginCall()->Rename(from, to);
     }
     Common::Error CheckDataIntegrity(const Common::String& name) override {
-        return place_->CheckDataIntegrity(name);
+        return BeginCall()->CheckDataIntegrity(name);
     }
-    bool DoesExist(const Common::String& name) override { return place_->DoesExist(name); }
-    void Delete(const Common::String& name) override { place_->Delete(name); }
-    bool DeleteAll() override { return place_->DeleteAll(); }
-    uint64_t GetSize() override { return place_->GetSize(); }
-    uint64_t GetSize(const Common::String& name) override { return place_->GetSize(name); }
+    bool DoesExist(const Common::String& name) override { return BeginCall()->DoesExist(name); }
+    void Delete(const Common::String& name) override { BeginCall()->Delete(name); }
+    bool DeleteAll() override { return BeginCall()->DeleteAll(); }
+    uint64_t GetSize() override { return BeginCall()->GetSize(); }
+    uint64_t GetSize(const Common::String& name) override { return BeginCall()->GetSize(name); }
     std::shared_ptr<BackupsAccessor> GetBackupsAccessor() override {
-        return place_->GetBackupsAccessor();
+        return BeginCall()->GetBackupsAccessor();
     }
     std::shared_ptr<DeletionCoordinator> GetDeletionCoordinator() override {
-        return place_->GetDeletionCoordinator();
+        return BeginCall()->GetDeletionCoordinator();
     }
     std::shared_ptr<TapeSliceEnumerator> GetTapeSliceEnumerator() override {
         return place_->GetTapeSliceEnumerator();
     }
     void SetStorageProperty(const Common::String& name, const Common::String& value) override {
-        place_->SetStorageProperty(name, value);
+        BeginCall()->SetStorageProperty(name, value);
     }
     std::optional<Common::String> FindStorageProperty(const Common::String& name) override {
-        return place_->FindStorageProperty(name);
+        return BeginCall()->FindStorageProperty(name);
     }
     void RemoveStorageProperty(const Common::String& name) override {
-        place_->RemoveStorageProperty(name);
+        BeginCall()->RemoveStorageProperty(name);
     }
     void Commit(const std::optional<Common::Guid>& session_id, bool save) override {
-        place_->Commit(session_id, save);
+        BeginCall()->Commit(session_id, save);
     }
-    void Close() override { place_->Close(); }
+    void Close() override { BeginCall()->Close(); }
     std::shared_ptr<Backup::LocationTraits> GetLocationTraits() override {
         return place_->GetLocationTraits();
     }
@@ -203,6 +203,10 @@ public:
     uint64_t GetLocationOptionValue() override { return place_->GetLocationOptionValue(); }
 
 protected:
+    // The place, for one call that works on the archive. Who guards such calls does it here: what
+    // this gives goes when the call has ended. Calls that ask where the archive lies pass freely.
+    virtual std::shared_ptr<ArchivePlace> BeginCall() { return place_; }
+
     const std::shared_ptr<ArchivePlace> place_;
 };
 

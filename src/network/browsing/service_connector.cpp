@@ -138,39 +138,41 @@ std::shared_ptr<StreamSocket> ServiceConnector::OpenTransport() {
     return socket;
 }
 
-void ServiceConnector::NegotiateTls(Connection& connection) {
+// Whether TLS follows. Throws when one side demands what the other doesn't do.
+bool ServiceConnector::AgreeOnTls(Connection& connection) {
     const EncryptionPolicy& client = entry_.Config.EncryptionOptions.Client;
-    const bool requires_encryption = client.Encryption == Demand::Required;
     // Who has to know the server's certificate logs on over TLS or not at all, whatever the server
     // says of itself; the data may go on without it.
     const bool requires_certificate = client.CertificateAuthentication == Demand::Required;
-    const bool has_options = server_flags_ & HasOptions;
-
-    if (!(server_flags_ & HasTls) && (requires_encryption || requires_certificate)) {
+    const bool has_tls = server_flags_ & HasTls, has_options = server_flags_ & HasOptions;
+    if (!has_tls && (client.Encryption == Demand::Required || requires_certificate)) {
         Common::TraceError(4, Common::Error(Messages::ServerLacksEncryption));
         throw Common::Error(Messages::ClientRequiresEncryption);
     }
     const bool wants_none = client.Encryption == Demand::Disabled && !requires_certificate;
-    if (wants_none && !(server_flags_ & HasTls && has_options))
-        return Trace("Connect to server without encryption");
+    if (wants_none && !(has_tls && has_options)) return false;
+    if (!has_options) return true;
 
-    if (has_options) {
-        if (const auto policy = AskForServerPolicy(connection)) server_ = *policy;
-        const auto compare = [](Demand own, Demand other, const Common::RaisedText& client_lacks,
-                                const Common::RaisedText& server_lacks) {
-            if (own == Demand::Disabled && other == Demand::Required)
-                throw Common::Error(client_lacks);
-            if (own == Demand::Required && other == Demand::Disabled)
-                throw Common::Error(server_lacks);
-        };
-        compare(client.Encryption, server_.Encryption, Messages::ClientLacksEncryption,
-                Messages::ServerLacksEncryption);
-        compare(client.CertificateAuthentication, server_.CertificateAuthentication,
-                Messages::ClientLacksCertificates, Messages::ServerLacksCertificates);
-        if (wants_none && server_.Encryption == Demand::Enabled)
-            return Trace("Connect to server without encryption");
-    }
+    if (const auto policy = AskForServerPolicy(connection)) server_ = *policy;
+    const auto compare = [](Demand own, Demand other, const Common::RaisedText& client_lacks,
+                            const Common::RaisedText& server_lacks) {
+        if (own == Demand::Disabled && other == Demand::Required) throw Common::Error(client_lacks);
+        if (own == Demand::Required && other == Demand::Disabled) throw Common::Error(server_lacks);
+    };
+    compare(client.Encryption, server_.Encryption, Messages::ClientLacksEncryption,
+            Messages::ServerLacksEncryption);
+    compare(client.CertificateAuthentication, server_.CertificateAuthentication,
+            Messages::ClientLacksCertificates, Messages::ServerLacksCertificates);
+    return !wants_none || server_.Encryption != Demand::Enabled;
+}
 
+void ServiceConnector::NegotiateTls(Connection& connection) {
+    if (!AgreeOnTls(connection)) return Trace("Connect to server without encryption");
+
+    const EncryptionPolicy& client = entry_.Config.EncryptionOptions.Client;
+    const bool requires_encryption = client.Encryption == Demand::Required;
+    const bool requires_certificate = client.CertificateAuthentication == Demand::Required;
+    const bool has_options = server_flags_ & HasOptions;
     Trace("Query server for ssl options");
     const uint8_t insists = requires_certificate || (!has_options && requires_encryption);
     SendFrame(connection, TlsFrame, {&insists, 1});

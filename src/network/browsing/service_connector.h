@@ -47,6 +47,7 @@ private:
     };
 
     std::shared_ptr<StreamSocket> OpenTransport();
+    bool AgreeOnTls(Connection& connection);
     void NegotiateTls(Connection& connection);
     std::optional<EncryptionPolicy> AskForServerPolicy(Connection& connection) const;
     void LogOn(Connection& connection, bool probe);

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "archive/format/messages.h"
-#include "archive/format/reading/input_item.h"
+#include "archive/format/reading/files_input_archive.h"
 
 namespace ArchiveApi {
 

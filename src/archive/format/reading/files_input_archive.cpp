@@ -132,13 +132,13 @@ void RiFilesInputArchive::ListSlices() {
     std::ranges::sort(slice_ids_);
 }
 
-uint64_t RiFilesInputArchive::GetNextSliceId(uint64_t slice_id) {
+uint64_t RiFilesInputArchive::GetNextSliceId(uint64_t slice_id) const {
     if (slice_id == ITEM_ID_MAX) throw Common::Error(Messages::InvalidApiUsage);
     const auto next = std::ranges::upper_bound(slice_ids_, slice_id);
     return next != slice_ids_.end() ? *next : ITEM_ID_MAX;
 }
 
-uint64_t RiFilesInputArchive::GetPrevSliceId(uint64_t slice_id) {
+uint64_t RiFilesInputArchive::GetPrevSliceId(uint64_t slice_id) const {
     if (slice_id == 0) throw Common::Error(Messages::InvalidApiUsage);
     const auto slice = std::ranges::lower_bound(slice_ids_, slice_id);
     return slice != slice_ids_.begin() ? *std::prev(slice) : 0;

@@ -10,61 +10,68 @@ namespace ArchiveApi {
 
 // An archive that is read from its two files. It shows them as they were when it was opened,
 // however they grow.
-class RiFilesInputArchive final : public InputArchive {
+class RiFilesInputArchive {
 public:
     // Without a data file, items have only what lies in the metadata. The files outlive this
     // object. What the sessions say of the options is written into them.
     RiFilesInputArchive(Common::ri_file& metadata, Common::ri_file* data,
                         std::shared_ptr<ArchiveOptions> options);
 
-    InputStreamManager* GetInputDataStreamManager() override { return data_ ? &*data_ : nullptr; }
-    void CheckLastSessionData() override;
-    void CheckLastSession(bool force) override;
-    PreloadSessionResult GetPreloadSessionResult() override { return result_; }
-    uint64_t GetLastItemId() override { return total_ ? total_->GetLastItemId() : 0; }
-    uint64_t GetLastCompleteItemId() override { return preloader_.GetLastCompleteItemId(); }
+    InputStreamManager* GetInputDataStreamManager() { return data_ ? &*data_ : nullptr; }
+    void CheckLastSessionData();
+    void CheckLastSession(bool force);
+    PreloadSessionResult GetPreloadSessionResult() const { return result_; }
+    uint64_t GetLastItemId() const { return total_ ? total_->GetLastItemId() : 0; }
+    // Of the session before the last one.
+    uint64_t GetLastCompleteItemId() const { return preloader_.GetLastCompleteItemId(); }
 
-    std::shared_ptr<InputItem> GetRoot() { return GetItem(ITEM_ID_ROOT, ITEM_ID_MAX, nullptr); }
-    std::shared_ptr<InputItem> FindOpenItem(uint64_t id) override;
-    std::shared_ptr<InputItem> GetItemAt(uint64_t id, UnitPosition position) override;
-    std::shared_ptr<InputItem> GetItem(uint64_t id, uint64_t parent_id,
-                                       std::unique_ptr<InputStream> record) override;
-    std::shared_ptr<InputItem> GetLinkedItem(uint16_t kind, uint64_t id) override;
-    std::shared_ptr<InputItem> GetRootLinkedItem(uint64_t id) override;
-    void ReleaseItem(uint64_t id) override;
-    void VisitItemsWithDigests(const ItemVisitor& visit) override {
+    // An item is shared while somebody holds it.
+    std::shared_ptr<InputItem> GetRoot() { return GetItem(ITEM_ID_ROOT); }
+    std::shared_ptr<InputItem> FindOpenItem(uint64_t id);
+    std::shared_ptr<InputItem> GetItemAt(uint64_t id, UnitPosition position);
+    // Without a record, an item that is not open yet has no attributes.
+    std::shared_ptr<InputItem> GetItem(uint64_t id, uint64_t parent_id = ITEM_ID_MAX,
+                                       std::unique_ptr<InputStream> record = {});
+    std::shared_ptr<InputItem> GetLinkedItem(uint16_t kind, uint64_t id);
+    std::shared_ptr<InputItem> GetRootLinkedItem(uint64_t id);
+    void ReleaseItem(uint64_t id);
+    // In the order of their records, also those that were deleted.
+    void VisitItemsWithDigests(const ItemVisitor& visit) {
         if (total_) total_->VisitItemsWithDigests(visit);
     }
-    std::shared_ptr<ItemIdEnumerator> EnumItemIdSet(uint64_t id) override;
+    // The children of an item of the last session that only the paths of others tell.
+    std::shared_ptr<ItemIdEnumerator> EnumItemIdSet(uint64_t id);
 
-    LinkHelper& GetLinkHelper() override { return link_helper_; }
-    InvalidateItemsSupp& GetInvalidateItemsSupp() override { return invalidation_; }
-    void SetOutputInvalidateItemsSupp(InvalidateItemsSupp* output) override {
+    LinkHelper& GetLinkHelper() { return link_helper_; }
+    InvalidateItemsSupp& GetInvalidateItemsSupp() { return invalidation_; }
+    void SetOutputInvalidateItemsSupp(InvalidateItemsSupp* output) {
         invalidation_.SetOutput(output);
     }
+    // By links of kind LINK_VERSION.
     std::shared_ptr<InputArchiveItemEnumerator> EnumLinkedFromItems(uint64_t id,
                                                                     uint64_t largest_id,
-                                                                    bool skip_invalidated) override;
+                                                                    bool skip_invalidated);
     std::shared_ptr<InputArchiveItemEnumerator> EnumLinkedToItems(uint64_t id,
-                                                                  bool skip_invalidated) override;
+                                                                  bool skip_invalidated);
 
     // The version that decides what a valid unit must have. It is only raised while nobody reads.
     uint16_t GetArchiveVersion() const { return metadata_.GetVersion(); }
     void RaiseArchiveVersion(uint16_t version);
 
-    const MetadataEnd& GetMetadataEnd() override { return preloader_.GetMetadataEnd(); }
-    uint64_t GetDataSize(uint32_t type) override {
-        return total_ ? total_->GetDataCounter(type) : 0;
-    }
+    // Where the next session goes, and how.
+    const MetadataEnd& GetMetadataEnd() const { return preloader_.GetMetadataEnd(); }
+    // 3: the end of the data that items use.
+    uint64_t GetDataSize(uint32_t type) const { return total_ ? total_->GetDataCounter(type) : 0; }
 
-    SliceSizes GetSliceSizes(uint64_t slice_id) override {
+    SliceSizes GetSliceSizes(uint64_t slice_id) const {
         return total_ ? total_->GetSliceSizes(slice_id) : SliceSizes();
     }
-    uint64_t GetNextSliceId(uint64_t slice_id) override;
-    uint64_t GetPrevSliceId(uint64_t slice_id) override;
-    std::shared_ptr<SharedValues> GetDeduplicationStorage() override { return values_; }
-    std::recursive_mutex& GetMutex() override { return mutex_; }
-    std::weak_ptr<void> GetLifetime() override { return lifetime_; }
+    uint64_t GetNextSliceId(uint64_t slice_id) const;  // ITEM_ID_MAX behind the last
+    uint64_t GetPrevSliceId(uint64_t slice_id) const;  // 0 before the first
+    std::shared_ptr<SharedValues> GetDeduplicationStorage() const { return values_; }
+    std::recursive_mutex& GetMutex() { return mutex_; }
+    // Expires with the archive: items may be dropped later.
+    std::weak_ptr<void> GetLifetime() const { return lifetime_; }
 
 private:
     void Check(bool use_data);

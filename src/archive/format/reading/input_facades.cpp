@@ -1,6 +1,7 @@
 #include "archive/format/reading/input_facades.h"
 
 #include "archive/format/reading/attribute_enumerators.h"
+#include "archive/format/reading/files_input_archive.h"
 #include "core/common/safe_assert.h"
 
 namespace ArchiveApi {

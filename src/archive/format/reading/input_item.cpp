@@ -1,7 +1,7 @@
 #include "archive/format/reading/input_item.h"
 
 #include "archive/format/messages.h"
-#include "archive/format/reading/input_session.h"
+#include "archive/format/reading/files_input_archive.h"
 #include "archive/format/records/shared_values.h"
 #include "archive/format/units/marks.h"
 #include "core/common/safe_assert.h"
@@ -115,6 +115,12 @@ void InputItem::SetNonresidentPartCount(size_t attribute, uint32_t count) {
     SAFE_ASSERT(count <= parts.size());
     if (count < parts.size()) parts.resize(count);
     archive_.GetInvalidateItemsSupp().SetAttributeCount(id_, attribute, count);
+}
+
+void InputItem::InvalidateItem() { archive_.GetInvalidateItemsSupp().InvalidateItem(id_); }
+
+bool InputItem::IsItemInvalidated() {
+    return archive_.GetInvalidateItemsSupp().IsItemInvalidated(id_);
 }
 
 bool InputItem::IsItemPartiallyBroken() {

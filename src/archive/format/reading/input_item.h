@@ -53,8 +53,8 @@ public:
 
     // ---- State
 
-    void InvalidateItem() { archive_.GetInvalidateItemsSupp().InvalidateItem(id_); }
-    bool IsItemInvalidated() { return archive_.GetInvalidateItemsSupp().IsItemInvalidated(id_); }
+    void InvalidateItem();
+    bool IsItemInvalidated();
     // Attributes of it are missing, or have lost their end.
     bool IsItemPartiallyBroken();
     bool HasRawPosition() const { return raw_position_.IsValid(); }

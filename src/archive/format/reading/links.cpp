@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <functional>
 
-#include "archive/format/reading/input_item.h"
+#include "archive/format/reading/files_input_archive.h"
 
 namespace ArchiveApi {
 namespace {

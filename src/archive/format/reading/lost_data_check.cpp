@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "archive/format/messages.h"
+#include "archive/format/reading/files_input_archive.h"
 #include "core/common/tracing.h"
 
 namespace ArchiveApi {

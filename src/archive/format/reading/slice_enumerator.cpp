@@ -1,6 +1,7 @@
 #include "archive/format/reading/slice_enumerator.h"
 
 #include "archive/format/messages.h"
+#include "archive/format/reading/files_input_archive.h"
 #include "core/common/error.h"
 
 namespace ArchiveApi {

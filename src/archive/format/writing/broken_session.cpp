@@ -1,6 +1,6 @@
 #include "archive/format/writing/broken_session.h"
 
-#include "archive/format/records/item_ids.h"
+#include "archive/format/reading/files_input_archive.h"
 #include "archive/format/writing/metadata_manager.h"
 #include "archive/format/writing/output_item_from_input.h"
 

@@ -2,7 +2,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "archive/format/reading/input_item.h"
+#include "archive/format/reading/files_input_archive.h"
 #include "archive/format/units/output_stream_manager.h"
 #include "archive/format/writing/freed_space.h"
 #include "archive/format/writing/kept_items.h"

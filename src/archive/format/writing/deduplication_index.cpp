@@ -1,6 +1,6 @@
 #include "archive/format/writing/deduplication_index.h"
 
-#include "archive/format/reading/input_item.h"
+#include "archive/format/reading/files_input_archive.h"
 #include "archive/format/units/input_streams.h"
 #include "archive/format/writing/kept_items.h"
 #include "core/common/tracing.h"

@@ -4,12 +4,12 @@
 #include <optional>
 #include <unordered_map>
 
+#include "archive/format/reading/input_archive.h"
 #include "archive/format/units/hash_data.h"
 #include "archive/format/units/marks.h"
 
 namespace ArchiveApi {
 
-class InputArchive;
 class KeptItems;
 
 // Where blocks are stored, by their digests. Equal digests count as equal blocks: the bytes aren't

@@ -3,7 +3,7 @@
 #include <boost/icl/interval_set.hpp>
 #include <limits>
 
-#include "archive/format/reading/input_item.h"
+#include "archive/format/reading/files_input_archive.h"
 #include "archive/format/records/item_ids.h"
 #include "core/common/tracing.h"
 #include "core/file/messages.h"

@@ -1,6 +1,6 @@
 #include "archive/format/writing/kept_items.h"
 
-#include "archive/format/reading/input_item.h"
+#include "archive/format/reading/files_input_archive.h"
 #include "core/common/tracing.h"
 
 namespace ArchiveApi {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <span>
 
-#include "archive/format/records/metadata_records.h"
+#include "archive/format/reading/files_input_archive.h"
 #include "archive/format/units/marks.h"
 #include "archive/format/units/metadata_primitives.h"
 #include "archive/format/units/output_stream_manager.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "archive/format/reading/metadata_units.h"
+#include "archive/format/reading/files_input_archive.h"
 #include "archive/format/units/archive_file.h"
 #include "archive/format/units/output_stream_manager.h"
 #include "archive/format/writing/broken_session.h"

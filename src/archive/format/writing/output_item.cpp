@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "archive/format/item.h"
-#include "archive/format/reading/input_item.h"
+#include "archive/format/reading/files_input_archive.h"
 #include "archive/format/writing/kept_items.h"
 #include "archive/format/writing/output_archive.h"
 

@@ -1,6 +1,6 @@
 #include "archive/format/writing/output_item_from_input.h"
 
-#include "archive/format/reading/input_item.h"
+#include "archive/format/reading/files_input_archive.h"
 #include "archive/format/writing/output_archive.h"
 
 namespace ArchiveApi {

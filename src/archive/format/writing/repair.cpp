@@ -3,7 +3,7 @@
 #include <cstring>
 #include <unordered_set>
 
-#include "archive/format/reading/input_item.h"
+#include "archive/format/reading/files_input_archive.h"
 #include "archive/format/writing/output_archive.h"
 #include "core/common/tracing.h"
 #include "core/file/messages.h"

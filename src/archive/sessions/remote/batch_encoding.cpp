@@ -2,17 +2,12 @@
 
 #include "archive/items/item_encoding.h"
 
-// Functions for a record are found through its namespace, so none of these is in an unnamed one.
 namespace VizOdiziv {
 
 using Serialization::FlatDeserializer;
 using Serialization::FlatSerializer;
-using Serialization::ReadField;
+using Serialization::Is;
 using Serialization::Since;
-using Serialization::WriteField;
-
-template <class T, class... Records>
-concept Is = (std::is_same_v<std::remove_const_t<T>, Records> || ...);
 
 void VisitFields(Is<CreateItemOperation> auto& operation, auto&& field) {
     field(1, operation.Handle);
@@ -69,38 +64,17 @@ void VisitFields(Is<WriteOperationsBatch> auto& batch, auto&& field) {
     field(10, batch.DataSize, Since{13});
 }
 
-template <class T>
-concept IsBatchRecord = requires(T& record) {
-    VisitFields(record, [](auto&&...) {});
-};
-
-template <class Record>
-requires IsBatchRecord<const Record>
-void WriteFields(FlatSerializer& to, const Record& record) {
-    VisitFields(record, [&](uint8_t tag, const auto& value, Since since = {}) {
-        if (to.GetContentVersion() >= since.content_version) WriteField(to, tag, value);
-    });
-}
-
-template <class Record>
-requires IsBatchRecord<Record>
-void ReadFields(FlatDeserializer& from, Record& record) {
-    VisitFields(record, [&](uint8_t tag, auto& value, Since since = {}) {
-        if (from.GetContentVersion() >= since.content_version) ReadField(from, tag, value);
-    });
-}
-
 void WriteFields(FlatSerializer& to, const WriteOperationsBatch& batch) {
     to.ReserveAdditional(batch.DataSize);
     to.WriteBlobField(1, batch.Kinds.data(), batch.Kinds.size());
-    WriteFields<WriteOperationsBatch>(to, batch);
+    Serialization::WriteFields<WriteOperationsBatch>(to, batch);
 }
 
 void ReadFields(FlatDeserializer& from, WriteOperationsBatch& batch) {
     const std::vector<uint8_t> kinds = from.ReadBlobField(1);
     batch.Kinds.clear();
     for (const uint8_t kind : kinds) batch.Kinds.push_back(WriteOperationKind(kind));
-    ReadFields<WriteOperationsBatch>(from, batch);
+    Serialization::ReadFields<WriteOperationsBatch>(from, batch);
 }
 
 }  // namespace VizOdiziv

@@ -4,10 +4,23 @@
 #include "serialization/record.h"
 #include "serialization/xml_packet_serializer.h"
 
-namespace VizOdiziv {
-namespace {
+namespace Serialization {
 
-using Serialization::FlatSerializer;
+// Settings of the agent.
+template <class Record>
+requires requires { Record::kType; }
+void WriteFields(FlatSerializer& to, const Record& record) {
+    const auto packet = CreateXMLPacketSerializer(10, 0);
+    Serialize(*packet, record);
+    std::vector<uint8_t> bytes;
+    packet->TakeResult(bytes);
+    to.Write(1, bytes);
+}
+
+}  // namespace Serialization
+
+namespace VizOdiziv {
+
 using Serialization::Since;
 
 void VisitFields(const BackupCreationOptions& options, auto&& field) {
@@ -82,46 +95,8 @@ void VisitFields(const ArchiveOpenParameters& parameters, auto&& field) {
     field(6, parameters.OpenFlag, Since{8});
 }
 
-template <class Record>
-std::vector<uint8_t> MakeXmlPacket(const Record& record) {
-    const auto packet = Serialization::CreateXMLPacketSerializer(10, 0);
-    Serialize(*packet, record);
-    std::vector<uint8_t> bytes;
-    packet->TakeResult(bytes);
-    return bytes;
-}
-
-template <class Record>
-void WriteFieldsOf(FlatSerializer& to, const Record& record);
-
-template <class Value>
-void WriteMember(FlatSerializer& to, uint8_t tag, const Value& value) {
-    if constexpr (requires { Value::kType; }) {
-        to.WriteTag(tag);
-        to.Write(1, MakeXmlPacket(value));
-    } else if constexpr (requires { value.has_value(); }) {
-        to.WriteTag(tag);
-        WriteField(to, 1, value.has_value());
-        if (value) WriteMember(to, 2, *value);
-    } else if constexpr (requires { VisitFields(value, [](auto&&...) {}); }) {
-        to.WriteTag(tag);
-        WriteFieldsOf(to, value);
-    } else {
-        WriteField(to, tag, value);
-    }
-}
-
-template <class Record>
-void WriteFieldsOf(FlatSerializer& to, const Record& record) {
-    VisitFields(record, [&](uint8_t tag, const auto& value, Since since = {}) {
-        if (to.GetContentVersion() >= since.content_version) WriteMember(to, tag, value);
-    });
-}
-
-}  // namespace
-
-void WriteFields(FlatSerializer& to, const ArchiveOpenParameters& parameters) {
-    WriteFieldsOf(to, parameters);
+void WriteFields(Serialization::FlatSerializer& to, const ArchiveOpenParameters& parameters) {
+    Serialization::WriteFields<ArchiveOpenParameters>(to, parameters);
 }
 
 }  // namespace VizOdiziv

@@ -3,16 +3,13 @@
 #include "archive/sessions/remote/messages.h"
 #include "serialization/messages.h"
 
-// Functions for a record are found through its namespace, so none of these is in an unnamed one.
 namespace VizOdiziv {
 
 using Serialization::FlatDeserializer;
 using Serialization::FlatSerializer;
+using Serialization::Is;
 using Serialization::ReadField;
 using Serialization::WriteField;
-
-template <class T, class... Records>
-concept Is = (std::is_same_v<std::remove_const_t<T>, Records> || ...);
 
 // A record whose only field, 1, is the value.
 template <class Value>
@@ -92,23 +89,6 @@ void VisitFields(Is<ItemSelection> auto& selection, auto&& field) {
     field(2, selection.Options);
 }
 
-template <class T>
-concept IsQueryRecord = requires(T& record) {
-    VisitFields(record, [](auto&&...) {});
-};
-
-template <class Record>
-requires IsQueryRecord<const Record>
-void WriteFields(FlatSerializer& to, const Record& record) {
-    VisitFields(record, [&](uint8_t tag, const auto& value) { WriteField(to, tag, value); });
-}
-
-template <class Record>
-requires IsQueryRecord<Record>
-void ReadFields(FlatDeserializer& from, Record& record) {
-    VisitFields(record, [&](uint8_t tag, auto&& value) { ReadField(from, tag, value); });
-}
-
 // A variant is the number of its kind, from 1 on, and its value.
 template <class... Kinds>
 void WriteFields(FlatSerializer& to, const std::variant<Kinds...>& variant) {
@@ -154,10 +134,10 @@ void ReadFields(FlatDeserializer& from, Operand<Predicate>& operand) {
 }
 
 void WriteFields(FlatSerializer& to, const ItemSelection& selection) {
-    WriteFields<ItemSelection>(to, selection);
+    Serialization::WriteFields<ItemSelection>(to, selection);
 }
 void ReadFields(FlatDeserializer& from, ItemSelection& selection) {
-    ReadFields<ItemSelection>(from, selection);
+    Serialization::ReadFields<ItemSelection>(from, selection);
 }
 
 }  // namespace VizOdiziv

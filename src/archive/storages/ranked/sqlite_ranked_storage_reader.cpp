@@ -42,44 +42,30 @@ bool IsDamage(const Error& error) {
 
 class SqliteRankedStorageReader final : public ItemStorageReader {
 public:
-    SqliteRankedStorageReader(std::shared_ptr<ArchivePlace> place, const Database& main_database,
-                              std::shared_ptr<BunchProvider> bunches)
-        : place_(std::move(place)),
-          main_database_(main_database),
-          bunches_(std::move(bunches)),
-          archive_version_(ReadArchiveVersion(main_database)),
-          registry_(std::make_shared<ActualChainRegistry>(
-              place_, ReadBunchList(*place_, main_database),
-              [place = place_](uint64_t bunch) { return GetBunchFileName(*place, bunch); })) {}
+    explicit SqliteRankedStorageReader(RankedStorage storage) : storage_(std::move(storage)) {}
 
     std::shared_ptr<ItemReader> OpenRoot(const std::shared_ptr<LinkResolver>& resolver) override {
-        FillPropertyNameEncoding(main_database_, *resolver->GetPropertyNameEncoder());
-        return CreateSqliteRankedStorageRoot(place_, main_database_, bunches_, registry_, resolver,
-                                             archive_version_);
+        FillPropertyNameEncoding(storage_.main_database, *resolver->GetPropertyNameEncoder());
+        return CreateSqliteRankedStorageRoot(storage_, resolver);
     }
 
     DeletionPlan GroupByChain(const BackupTimes& backups) override {
-        return VizOdiziv::GroupByChain(MakeChains(ReadActualBackups(main_database_, *registry_)),
-                                       backups);
+        return VizOdiziv::GroupByChain(MakeChains(ReadActualBackups(storage_)), backups);
     }
 
     DeletionPlan KeepFullyCoveredChains(const DeletionPlan& plan) override;
 
     std::optional<uint32_t> GetArchiveVersion(const std::shared_ptr<LinkResolver>&) override {
-        return archive_version_;
+        return storage_.archive_version;
     }
 
 private:
-    const std::shared_ptr<ArchivePlace> place_;
-    const Database main_database_;
-    const std::shared_ptr<BunchProvider> bunches_;
-    const std::optional<uint32_t> archive_version_;
-    const std::shared_ptr<ActualChainRegistry> registry_;
+    const RankedStorage storage_;
 };
 
 // A chain also stays while one that stays refers to it: that would lose items.
 DeletionPlan SqliteRankedStorageReader::KeepFullyCoveredChains(const DeletionPlan& plan) {
-    const std::vector<BackupRecord> backups = ReadActualBackups(main_database_, *registry_);
+    const std::vector<BackupRecord> backups = ReadActualBackups(storage_);
     const DeletionPlan chains = MakeChains(backups);
     DeletionPlan covered = VizOdiziv::KeepFullyCoveredChains(chains, plan);
 
@@ -95,14 +81,16 @@ DeletionPlan SqliteRankedStorageReader::KeepFullyCoveredChains(const DeletionPla
     std::map<uint64_t, bool> known_locks;  // each costs the derivation of a key
     const auto is_locked = [&](uint64_t chain) {
         const auto [known, is_new] = known_locks.try_emplace(chain);
-        if (is_new) known->second = CanOpenBunch(chain, *place_, *bunches_) == false;
+        if (is_new)
+            known->second = CanOpenBunch(chain, *storage_.place, *storage_.bunches) == false;
         return known->second;
     };
     while (!staying.empty() && !covered.empty()) {
         const uint64_t chain = staying.back();
         staying.pop_back();
         if (chain < covered.begin()->first) continue;  // backups refer to older ones only
-        for (const int64_t time : ReadReferences(chain, backups, main_database_, *bunches_)) {
+        for (const int64_t time :
+             ReadReferences(chain, backups, storage_.main_database, *storage_.bunches)) {
             const auto [first, last] = covered_by_time.equal_range(time);
             for (auto entry = first; entry != last; ++entry)
                 if (covered.erase(entry->second)) staying.push_back(entry->second);
@@ -219,8 +207,11 @@ BackupTimes ReadReferences(uint64_t bunch, const std::vector<BackupRecord>& all_
 std::shared_ptr<ItemStorageReader> CreateSqliteRankedStorageReader(
     std::shared_ptr<ArchivePlace> place, const Database& main_database,
     std::shared_ptr<BunchProvider> bunches) {
-    return std::make_shared<SqliteRankedStorageReader>(std::move(place), main_database,
-                                                       std::move(bunches));
+    return std::make_shared<SqliteRankedStorageReader>(
+        RankedStorage{place, main_database, std::move(bunches), ReadArchiveVersion(main_database),
+                      std::make_shared<ActualChainRegistry>(
+                          place, ReadBunchList(*place, main_database),
+                          [place](uint64_t bunch) { return GetBunchFileName(*place, bunch); })});
 }
 
 }  // namespace VizOdiziv

@@ -10,34 +10,23 @@ namespace {
 class SqliteRankedStorageRoot final : public ItemReader,
                                       public std::enable_shared_from_this<SqliteRankedStorageRoot> {
 public:
-    SqliteRankedStorageRoot(std::shared_ptr<ArchivePlace> place,
-                            const Data::Database& main_database,
-                            std::shared_ptr<BunchProvider> bunches,
-                            std::shared_ptr<ActualChainRegistry> registry,
-                            std::shared_ptr<LinkResolver> resolver,
-                            std::optional<uint32_t> archive_version)
-        : place_(std::move(place)),
-          main_database_(main_database),
-          bunches_(std::move(bunches)),
-          registry_(std::move(registry)),
-          resolver_(std::move(resolver)),
-          archive_version_(archive_version) {}
+    SqliteRankedStorageRoot(const RankedStorage& storage, std::shared_ptr<LinkResolver> resolver)
+        : storage_(storage), resolver_(std::move(resolver)) {}
 
     std::shared_ptr<ItemReader> GetChild(const ItemUid& name) const override {
-        for (const BackupRecord& backup : ReadBackups(main_database_))
+        for (const BackupRecord& backup : ReadBackups(storage_.main_database))
             if (backup.Uid.FullPath == name.FullPath &&
                 (name.BackupTime == 0 || name.BackupTime == backup.Uid.BackupTime) &&
-                registry_->IsActual(backup.Bunch))
+                storage_.registry->IsActual(backup.Bunch))
                 return OpenBackup(backup);
         return nullptr;
     }
 
     std::unique_ptr<ItemReaderEnumerator> GetChildren() const override {
-        return MakeTransformingEnumerator(
-            MakeContainerEnumerator(ReadActualBackups(main_database_, *registry_)),
-            [root = shared_from_this()](const BackupRecord& backup) {
-                return root->OpenBackup(backup);
-            });
+        return MakeTransformingEnumerator(MakeContainerEnumerator(ReadActualBackups(storage_)),
+                                          [root = shared_from_this()](const BackupRecord& backup) {
+                                              return root->OpenBackup(backup);
+                                          });
     }
 
     uint32_t GetRank() const override { return 0; }
@@ -48,17 +37,17 @@ private:
         return CreateSessionItemReaderCommonWrapper(
             CreateSqliteHierarchicalItemReader(GetItems(backup.Bunch), backup.ItemId, backup.Rank,
                                                backup.Uid),
-            backup.Bunch, *place_);
+            backup.Bunch, *storage_.place);
     }
 
     // The backups of a bunch share its statements, as long as the provider keeps its databases.
     std::shared_ptr<BunchItems> GetItems(uint64_t bunch) const {
         std::optional<OpenBunch> removed;  // its databases are closed without the lock
         const std::lock_guard guard(mutex_);
-        const BunchAccess access = bunches_->GetBunch(bunch);
+        const BunchAccess access = storage_.bunches->GetBunch(bunch);
         const OpenBunch* const known = open_bunches_.Find(bunch);
         if (known && known->databases == access.Databases) return known->items;
-        auto items = std::make_shared<BunchItems>(access, resolver_, archive_version_);
+        auto items = std::make_shared<BunchItems>(access, resolver_, storage_.archive_version);
         removed = open_bunches_.Put(bunch, {access.Databases, items});
         return items;
     }
@@ -68,33 +57,25 @@ private:
         std::shared_ptr<BunchItems> items;
     };
 
-    const std::shared_ptr<ArchivePlace> place_;
-    const Data::Database main_database_;
-    const std::shared_ptr<BunchProvider> bunches_;
-    const std::shared_ptr<ActualChainRegistry> registry_;
+    const RankedStorage storage_;
     const std::shared_ptr<LinkResolver> resolver_;
-    const std::optional<uint32_t> archive_version_;
     mutable std::mutex mutex_;
     mutable GenericCache<uint64_t, OpenBunch> open_bunches_{3};
 };
 
 }  // namespace
 
-std::vector<BackupRecord> ReadActualBackups(const Data::Database& main_database,
-                                            ActualChainRegistry& registry) {
-    std::vector<BackupRecord> backups = ReadBackups(main_database);
-    std::erase_if(backups,
-                  [&](const BackupRecord& backup) { return !registry.IsActual(backup.Bunch); });
+std::vector<BackupRecord> ReadActualBackups(const RankedStorage& storage) {
+    std::vector<BackupRecord> backups = ReadBackups(storage.main_database);
+    std::erase_if(backups, [&](const BackupRecord& backup) {
+        return !storage.registry->IsActual(backup.Bunch);
+    });
     return backups;
 }
 
-std::shared_ptr<ItemReader> CreateSqliteRankedStorageRoot(
-    std::shared_ptr<ArchivePlace> place, const Data::Database& main_database,
-    std::shared_ptr<BunchProvider> bunches, std::shared_ptr<ActualChainRegistry> registry,
-    std::shared_ptr<LinkResolver> resolver, std::optional<uint32_t> archive_version) {
-    return std::make_shared<SqliteRankedStorageRoot>(std::move(place), main_database,
-                                                     std::move(bunches), std::move(registry),
-                                                     std::move(resolver), archive_version);
+std::shared_ptr<ItemReader> CreateSqliteRankedStorageRoot(const RankedStorage& storage,
+                                                          std::shared_ptr<LinkResolver> resolver) {
+    return std::make_shared<SqliteRankedStorageRoot>(storage, std::move(resolver));
 }
 
 }  // namespace VizOdiziv

@@ -8,15 +8,20 @@
 
 namespace VizOdiziv {
 
+struct RankedStorage {
+    std::shared_ptr<ArchivePlace> place;
+    Data::Database main_database;
+    std::shared_ptr<BunchProvider> bunches;
+    std::optional<uint32_t> archive_version;
+    std::shared_ptr<ActualChainRegistry> registry;
+};
+
 // The backups whose bunches are there.
-std::vector<BackupRecord> ReadActualBackups(const Data::Database& main_database,
-                                            ActualChainRegistry& registry);
+std::vector<BackupRecord> ReadActualBackups(const RankedStorage& storage);
 
 // The storage's root, with these backups as its children. They are listed from the main database
 // alone.
-std::shared_ptr<ItemReader> CreateSqliteRankedStorageRoot(
-    std::shared_ptr<ArchivePlace> place, const Data::Database& main_database,
-    std::shared_ptr<BunchProvider> bunches, std::shared_ptr<ActualChainRegistry> registry,
-    std::shared_ptr<LinkResolver> resolver, std::optional<uint32_t> archive_version);
+std::shared_ptr<ItemReader> CreateSqliteRankedStorageRoot(const RankedStorage& storage,
+                                                          std::shared_ptr<LinkResolver> resolver);
 
 }  // namespace VizOdiziv
