@@ -17,7 +17,8 @@ bool IsParallelsServer();
 // looked for once a minute: exchange/task_manager.cpp.
 std::optional<std::set<std::string>> ListContainerRoots();
 
-// The UUIDs of containers by their ids; none when the tool fails.
+// The UUIDs of containers by their ids; none when the tool fails. All panels may ask in the same
+// minute: one list serves those who came before it was begun.
 std::map<std::string, std::string> ListContainerUuids();
 
 }  // namespace VizOdiziv::Hostdeck

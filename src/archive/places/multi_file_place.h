@@ -11,7 +11,7 @@
 //     site_gen.qxf                 tells whether files were deleted since the metadata was saved
 //
 // Files that no metadata names any more are deleted by the next who opens the archive for writing,
-// if nobody else uses it.
+// if nobody else uses it. New ones that a killed writer has left, which none ever named, stay.
 namespace VizOdiziv {
 
 // `data` is the archive's main file, there or not, and the name that of the archive. An archive

@@ -6,6 +6,8 @@
 #include "backup/local_copy.h"
 #include "backup/volume_names.h"
 #include "core/common/exception.h"
+#include "core/common/tracing.h"
+#include "core/file/directory_tree.h"
 #include "core/file/file_checks.h"
 #include "io/files/file_delegate.h"
 
@@ -36,6 +38,7 @@ public:
                      ? accessor_->GetUri()
                      : String()) {
         lock_->Lock(is_read_only_ ? READ_LOCK : WRITE_LOCK);
+        if (!is_read_only_) Common::TraceExceptionOf([this] { FlushNames(); });
     }
 
     String GetUri() override { return Get(accessor_).GetUri(); }
@@ -113,6 +116,13 @@ private:
     static Object& Get(const std::shared_ptr<Object>& object) {
         Common::CheckExpression(object != nullptr, "!is_closed");
         return *object;
+    }
+    // A writer that was killed may have renamed a stream. In a power cut, the old one would come
+    // back in place of all that is added from now on.
+    void FlushNames() {
+        const auto directory = accessor_->GetLocationDirectory();
+        if (directory && directory->IsPosixDir())
+            Common::ThrowIfError(Common::FlushDirectory(*directory));
     }
     void EnsureWritable(Common::Here here = {}) const {
         if (is_read_only_) throw Error(Common::RaisedText(Messages::ArchiveReadOnly, here));

@@ -17,6 +17,8 @@
 namespace Common {
 namespace {
 
+constexpr size_t kLargestOutput = 4 << 20;  // of a limited command that works
+
 // Whether WaitForExit would return at once.
 bool HasEnded(int child) {
     siginfo_t end{};
@@ -86,12 +88,17 @@ int RunLimitedCommand(std::string& output, const std::string& command_line,
     using Clock = std::chrono::steady_clock;
     output.clear();
     int pipe = STDOUT_FILENO;
-    const int child = SpawnCommand("exec " + command_line, false, nullptr, &pipe);
+    const int child = SpawnCommand("exec setsid " + command_line, false, nullptr, &pipe);
     if (child == -1) return -1;
+    // It leads a group of all that it starts, except at its very beginning.
+    const auto send = [child](int signal) {
+        if (kill(-child, signal) != 0) kill(child, signal);
+    };
     const Descriptor printed(pipe);
     pollfd source = {pipe, POLLIN, 0};
     auto end = Clock::now() + limit;
-    for (bool is_ending = false;;) {
+    bool is_ending = false;
+    for (;;) {
         // One that has closed its output should end at any moment. One that has ended may have left
         // others behind, which hold it open.
         const bool has_ended = HasEnded(child);
@@ -100,18 +107,21 @@ int RunLimitedCommand(std::string& output, const std::string& command_line,
         if (ready > 0) {
             char text[4096];
             const ssize_t count = read(pipe, text, sizeof text);
-            if (count > 0)
-                output.append(text, count);
-            else
+            if (count <= 0)
                 source.fd = -1;
+            else if (output.size() <= kLargestOutput)
+                output.append(text, count);
         }
-        if (Clock::now() < end && (is_ending || !stop || !stop->Wait(0))) continue;
-        kill(child, is_ending ? SIGKILL : SIGTERM);
+        const bool is_enough = output.size() > kLargestOutput || (stop && stop->Wait(0));
+        if (Clock::now() < end && (is_ending || !is_enough)) continue;
         if (is_ending) break;
+        send(SIGTERM);
         is_ending = true;
         end = Clock::now() + std::chrono::seconds(10);  // to end in good order
     }
-    return TakeExitCode(child);
+    if (is_ending) send(SIGKILL);
+    const int code = TakeExitCode(child);
+    return output.size() > kLargestOutput ? -1 : code;
 }
 
 }  // namespace Common

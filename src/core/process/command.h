@@ -23,9 +23,10 @@ int RunCommandCaptureOutput(std::string& output, const std::string& command_line
                             bool clear_loader_variables = false,
                             const std::vector<std::string>& environment_edits = {});
 
-// The same for one program that may hang. When its time is over or the event is set, it is asked to
-// end, and killed after ten seconds. A second later this returns, even if the kernel still holds
-// it.
+// The same for one program that may hang, or print without end. When its time is over, the event is
+// set or its output exceeds 4 MiB, it is asked to end, with all that it has started, and killed
+// after ten seconds. A second later this returns, even if the kernel still holds it. Too much
+// output gives -1.
 int RunLimitedCommand(std::string& output, const std::string& command_line,
                       std::chrono::seconds limit, Event* stop = nullptr);
 

@@ -146,10 +146,46 @@ bool Connect(const std::map<int, int>& sources) {
     return true;
 }
 
-void UnblockSignals() {
-    sigset_t signals;
-    sigfillset(&signals);
-    pthread_sigmask(SIG_UNBLOCK, &signals, nullptr);
+// Keeps signals from this thread, and from a child that it starts meanwhile.
+class BlockedSignals {
+public:
+    BlockedSignals() {
+        sigset_t all;
+        sigfillset(&all);
+        pthread_sigmask(SIG_SETMASK, &all, &before_);
+    }
+    ~BlockedSignals() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
+    BlockedSignals(const BlockedSignals&) = delete;
+
+private:
+    sigset_t before_;
+};
+
+// In the child: a handler would run in the memory of its parent.
+void ResetSignals() {
+    for (int signal = 1; signal < NSIG; ++signal) {
+        struct sigaction action;
+        if (sigaction(signal, nullptr, &action) != 0 || action.sa_handler == SIG_IGN) continue;
+        action = {};
+        sigaction(signal, &action, nullptr);
+    }
+    sigset_t none;
+    sigemptyset(&none);
+    pthread_sigmask(SIG_SETMASK, &none, nullptr);
+}
+
+// The child works in our memory while this thread waits for its exec: a copy of what the agent has
+// mapped, for its many threads above all, takes longer than most programs.
+pid_t StartChild(const std::map<int, int>& sources, const std::vector<std::string>& candidates,
+                 char* const* arguments, char* const* environment) {
+    const BlockedSignals no_signals;
+    const pid_t child = vfork();
+    if (child != 0) return child;
+    if (Connect(sources)) {
+        ResetSignals();
+        ExecWithPathSearch(candidates, arguments, environment);
+    }
+    _exit(127);
 }
 
 }  // namespace
@@ -196,8 +232,8 @@ int Process::Start() {
         return -1;
     }
 
-    // The child may not allocate, since another thread's lock on the heap stays locked there. So
-    // all that it reads is made before the fork.
+    // The child works in our memory and can free nothing there. So all that it reads is made before
+    // it starts.
     std::vector<std::string> arguments = arguments_;
     if (arguments.empty()) arguments = {"/bin/bash", "-c", command_line_};
     std::vector<std::string> environment = MakeEnvironment();
@@ -219,14 +255,8 @@ int Process::Start() {
     if (!keep_standard_streams_)
         for (const int stream : {0, 1, 2}) sources.try_emplace(stream, null.Get());
 
-    const pid_t child = fork();
-    if (child == 0) {
-        if (Connect(sources)) {
-            UnblockSignals();
-            ExecWithPathSearch(candidates, argument_pointers.data(), environment_pointers.data());
-        }
-        _exit(127);
-    }
+    const pid_t child =
+        StartChild(sources, candidates, argument_pointers.data(), environment_pointers.data());
     if (child == -1) return -1;
 
     for (auto& [descriptor, pipe] : pipes)

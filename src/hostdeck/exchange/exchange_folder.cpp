@@ -199,16 +199,17 @@ void WriteAnswer(const std::string& root, const std::string& name, const Request
                  const std::string& answer) {
     const Descriptor requests = OpenFolder(root, kExchangeInFolder);
     const Descriptor answers = FindAnswersFolder(root, requests);
-    const std::string temporary = WriteTemporaryFile(answers, answer);
-    if (temporary.empty()) TraceErrorAtLevel4(MakeError(Messages::CannotWriteAnswer, root, name));
+    std::string temporary = WriteTemporaryFile(answers, answer);
 
-    // A panel that has its answer may use the name again at once: so the request goes first.
+    // A panel that has its answer may use the name again at once: so the request goes first. On a
+    // full disk that makes room for the answer.
     Error failure;
     if (IsThere(requests, name, request)) failure = DeleteRequest(requests, root, name);
-    if (!temporary.empty() &&
+    if (temporary.empty()) temporary = WriteTemporaryFile(answers, answer);
+    if (temporary.empty() ||
         renameat(answers.Get(), temporary.c_str(), answers.Get(), name.c_str()) != 0) {
         TraceErrorAtLevel4(MakeError(Messages::CannotWriteAnswer, root, name));
-        unlinkat(answers.Get(), temporary.c_str(), 0);
+        if (!temporary.empty()) unlinkat(answers.Get(), temporary.c_str(), 0);
     }
     if (failure) throw failure;
 }

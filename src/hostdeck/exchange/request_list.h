@@ -24,7 +24,7 @@ enum class RequestKind {
 
 // What is to be done for an exchange folder, by its root and the name of the request's file.
 struct Request {
-    std::string root;
+    std::string root;  // none for the list of all folders
     std::string name;  // for the folder itself, "/" to watch it and "" to scan it
     RequestKind kind = RequestKind::Quick;
 };

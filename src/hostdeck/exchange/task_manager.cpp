@@ -115,7 +115,7 @@ void TaskManager::Workers::Observe() {
     for (auto update = Clock::now(); !requests_.GetStopToken().stop_requested();) {
         if (Clock::now() >= update) {
             Common::TraceLimit::StartMinute();
-            observer_->Update();
+            requests_.Add({"", "/", RequestKind::Watch});  // the list of containers may hang
             update = Clock::now() + kUpdatePeriod;
         }
         HireWorker();
@@ -143,7 +143,10 @@ RequestKind TaskManager::Workers::Execute(const Request& request) {
     try {
         switch (request.kind) {
             case RequestKind::Watch:
-                if (observer_->Watch(root)) Scan(root, true);
+                if (root.empty())
+                    observer_->Update();
+                else if (observer_->Watch(root))
+                    Scan(root, true);
                 break;
             case RequestKind::Scan:
                 Scan(root, false);

@@ -34,7 +34,7 @@ namespace {
 constexpr char kDataFolder[] = "/var/lib/Quorvan/AgentCommData";
 constexpr char kOptionsFile[] = "mount_params_";
 constexpr auto kLongestMount = 1800s;  // that the tool may take
-constexpr auto kLongestScript = 60s;
+constexpr auto kLongestScript = 30s;   // a stop may wait for two of them
 constexpr uint64_t kWrongPassword = 0x029B1396, kNoAccess = 0x00040014;  // errors of the tool
 
 // As one word of a shell line.

@@ -1,18 +1,32 @@
 #include "archive/places/raw_stream_place.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <thread>
 
 #include "archive/places/guarded_place.h"
+#include "archive/places/locations/location_stream_accessor.h"
 #include "core/text/string_utils.h"
+#include "platform/agent/folder_location.h"
 #include "support/memory_streams.h"
 #include "support/place_backup.h"
 #include "support/temporary_folder.h"
 #include "support/thrown_error.h"
+
+// What is flushed in this program goes through here.
+static std::atomic<int> g_flushed_folders = 0;
+extern "C" int fsync(int file) {
+    struct stat status {};
+    if (fstat(file, &status) == 0 && S_ISDIR(status.st_mode)) ++g_flushed_folders;
+    return syscall(SYS_fsync, file);
+}
 
 namespace VizOdiziv {
 namespace {
@@ -144,6 +158,22 @@ TEST_F(CachedRawStreams, AreDumpedWhereThatIsAskedFor) {
                             Pair("archive_cache.config", _), Pair("meta", "two"),
                             Pair("meta_counter.dat", std::string("\x09\0\0\0", 4))));
     EXPECT_TRUE(FindRawStreamLock(*wrapped));
+}
+
+// Who was killed may have renamed a stream, without the new name being on the disk.
+TEST(RawStreamPlace, FlushesTheNamesOfStreamsBeforeItAddsToThem) {
+    const TemporaryFolder folder;
+    const std::shared_ptr streams =
+        CreateLocationStreamAccessor(OpenFolderLocation(folder.Path()), {});
+    const auto count_flushes = [&](uint32_t mode) {
+        const int before = g_flushed_folders;
+        CreateRawStreamArchivePlace(OpenAppArchiveData(u"site", streams, false), streams, nullptr,
+                                    CreateArchiveNullLockFactory()->CreateLock(u"site"), mode,
+                                    false, {});
+        return g_flushed_folders - before;
+    };
+    EXPECT_EQ(count_flushes(MODE_READ), 0);
+    EXPECT_EQ(count_flushes(MODE_APPEND), 1);
 }
 
 }  // namespace

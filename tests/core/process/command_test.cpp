@@ -56,6 +56,16 @@ TEST(Command, EndsWhenItsTimeIsOver) {
         Event stop(true, true);
         EXPECT_EQ(RunLimitedCommand(output, endless, std::chrono::seconds(60), &stop), -1);
     }
+    EXPECT_EQ(RunLimitedCommand(output, "yes", std::chrono::seconds(60)), -1);
+    EXPECT_LT(output.size(), 5u << 20);
+
+    // What it has started ends with it, or a mount that was given up would still appear.
+    const char kParent[] = "sh -c '(trap \"\" TERM; exec sleep 600) & echo $!; exec sleep 600'";
+    EXPECT_EQ(RunLimitedCommand(output, kParent, std::chrono::seconds(1)), -1);
+    const std::string child = "/proc/" + output.substr(0, output.size() - 1) + "/cmdline";
+    const auto is_alive = [&] { return std::ifstream(child).peek() != EOF; };
+    for (int i = 0; i < 1000 && is_alive(); ++i) Sleep(10);
+    EXPECT_FALSE(is_alive());
 }
 
 // To its parent a process lives for as long as another one traces it, so nothing seems to end it.

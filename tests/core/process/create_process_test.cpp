@@ -141,6 +141,16 @@ TEST(Process, UnblocksSignalsAndReportsADeathByOneAsFailure) {
     pthread_sigmask(SIG_SETMASK, &saved, nullptr);
 }
 
+// With the threads of a large server that takes longer than the program.
+TEST(Process, StartsWithoutACopyOfThisOne) {
+    static int copies = 0;
+    pthread_atfork([] { ++copies; }, nullptr, nullptr);
+    Process process;
+    process.SetArguments({"true"});
+    EXPECT_EQ(RunProcess(process), "0");
+    EXPECT_EQ(copies, 0);
+}
+
 TEST(Process, KeepsTheStandardStreamsOnRequest) {
     Process process;
     process.SetKeepStandardStreams(true);

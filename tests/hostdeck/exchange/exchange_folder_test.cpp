@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 
 #include <fstream>
@@ -118,6 +119,19 @@ TEST_F(ExchangeFolder, LosesARequestWhoseAnswerHasNoPlace) {
         WriteAnswer(root, "a", *TakeRequest(root, "a"), "answer");
         EXPECT_TRUE(fs::is_empty(in)) << is_link;
     }
+}
+
+// The request has taken the last room.
+TEST_F(ExchangeFolder, AnswersOnAFullDisk) {
+    if (mount("test", root.c_str(), "tmpfs", 0, "size=64k") != 0)
+        GTEST_SKIP() << "may not mount here";
+    fs::create_directories(in);
+    fs::create_directories(out);
+    Put("a", "question");
+    std::ofstream(root + "/filler") << std::string(1 << 20, 'x');
+    WriteAnswer(root, "a", *TakeRequest(root, "a"), "answer");
+    EXPECT_EQ(Read(out / "a"), "answer");
+    EXPECT_EQ(umount2(root.c_str(), MNT_DETACH), 0);
 }
 
 // A customer can put links wherever he likes in his container. They lead to its own files.

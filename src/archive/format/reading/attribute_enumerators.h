@@ -1,6 +1,6 @@
 #pragma once
 
-#include <deque>
+#include <vector>
 
 #include "archive/format/item.h"
 #include "core/common/error.h"
@@ -15,7 +15,7 @@ class NonresidentInputStream;
 class ResidentAttributeEnumerator : public AttributeEnumerator {
 public:
     ResidentAttributeEnumerator(std::shared_ptr<const void> owner,
-                                const std::deque<ResidentAttribute>& attributes)
+                                const std::vector<ResidentAttribute>& attributes)
         : owner_(std::move(owner)), attributes_(attributes) {}
 
     bool Next() override;
@@ -33,7 +33,7 @@ private:
     const ResidentAttribute& GetCurrent(Common::Here here = {}) const;
 
     std::shared_ptr<const void> owner_;
-    const std::deque<ResidentAttribute>& attributes_;
+    const std::vector<ResidentAttribute>& attributes_;
     size_t next_ = 0;  // behind the current one
     bool ended_ = true;
     size_t offset_ = 0;

@@ -12,9 +12,9 @@ RiFilesInputArchive::RiFilesInputArchive(Common::ri_file& metadata, Common::ri_f
                                          std::shared_ptr<ArchiveOptions> options)
     : options_(std::move(options)),
       // The metadata first: what it names is in the data file already.
-      metadata_(metadata, true, 16 << 20),
+      metadata_(metadata, true, kMetadataCacheLimit),
       preloader_(metadata_) {
-    if (data) data_.emplace(*data, false, 32 << 20);
+    if (data) data_.emplace(*data, false, kDataCacheLimit);
     RaiseArchiveVersion(options_->GetArchiveVersion());
 
     result_ = preloader_.PreloadSessions();
@@ -50,6 +50,10 @@ std::shared_ptr<InputItem> RiFilesInputArchive::FindOpenItem(uint64_t id) {
 
 std::shared_ptr<InputItem> RiFilesInputArchive::GetItem(uint64_t id, uint64_t parent_id,
                                                         std::unique_ptr<InputStream> record) {
+    // Items get their ids after those above them. What a damaged list names instead may be one of
+    // these, and a walk would not end.
+    if (parent_id != ITEM_ID_MAX && id <= parent_id)
+        throw Common::Error(Messages::MetadataReadError).With("id", id);
     const std::lock_guard lock(mutex_);
     if (auto item = FindOpenItem(id)) return item;
     const auto item = std::make_shared<InputItem>(*this, id, parent_id, std::move(record));

@@ -65,9 +65,9 @@ void InputItem::LoadResidentAttributes(InputStream& record) {
     }
 }
 
-const std::deque<NonresidentAttribute>& InputItem::GetNonresidentAttributes() {
+const std::vector<NonresidentAttribute>& InputItem::GetNonresidentAttributes() {
     if (!descriptions_) return nonresident_;
-    std::deque<NonresidentAttribute> attributes;
+    std::vector<NonresidentAttribute> attributes;
     InputStream descriptions = *descriptions_;
     while (!descriptions.IsAtEnd())
         attributes.push_back(LoadNonresidentAttribute(descriptions, attributes.size()));

@@ -1,7 +1,7 @@
 #pragma once
 
-#include <deque>
 #include <optional>
+#include <vector>
 
 #include "archive/format/reading/input_archive.h"
 #include "archive/format/reading/input_children.h"
@@ -28,8 +28,8 @@ public:
     uint64_t GetParentId() const { return parent_id_; }
     InputArchive& GetArchive() const { return archive_; }
 
-    const std::deque<ResidentAttribute>& GetResidentAttributes() const { return resident_; }
-    const std::deque<NonresidentAttribute>& GetNonresidentAttributes();
+    const std::vector<ResidentAttribute>& GetResidentAttributes() const { return resident_; }
+    const std::vector<NonresidentAttribute>& GetNonresidentAttributes();
     // Only the first parts of an attribute count from now on.
     void SetNonresidentPartCount(size_t attribute, uint32_t count);
 
@@ -88,9 +88,9 @@ private:
     const std::weak_ptr<void> archive_lifetime_;
     const uint64_t id_, parent_id_;
     UnitPosition raw_position_;
-    std::deque<ResidentAttribute> resident_;
+    std::vector<ResidentAttribute> resident_;
     std::unique_ptr<InputStream> descriptions_;  // of non-resident attributes; null once loaded
-    std::deque<NonresidentAttribute> nonresident_;
+    std::vector<NonresidentAttribute> nonresident_;
     bool is_broken_ = false;  // a value that items share is missing
     MulitiInputChildren children_;
     std::shared_ptr<InputItem> linked_;  // the version before, once it was asked for

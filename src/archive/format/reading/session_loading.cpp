@@ -349,8 +349,7 @@ std::unique_ptr<InputSession> SessionPreloader::GetTotalSession() {
 // ---- The first session
 
 std::shared_ptr<ArchiveOptions> CheckArchiveOptions(Common::ri_file& metadata) {
-    constexpr uint64_t kCacheLimit = 16 << 20;
-    InputStreamManager manager(metadata, true, kCacheLimit);
+    InputStreamManager manager(metadata, true, kMetadataCacheLimit);
     auto options = std::make_shared<ArchiveOptions>();
     const uint64_t first_unit = RoundUp(manager.GetDataStartPosition(), manager.GetPaddingSize());
     if (manager.GetFileEnd() <= first_unit) return options;

@@ -92,6 +92,7 @@ Error Stream::WriteEncryptionInformation(const Crypto::KeyInformation& informati
     const uint32_t word = PackSizeAndType(BLOCK_TYPE_ENCRYPTION_INFO, 0, information.size());
     Common::Write(*raw_writer_, &word, sizeof word);
     Common::Write(*raw_writer_, information.data(), information.size());
+    raw_writer_->Flush();  // units without it would pass for those of a plain file
     if (raw_writer_->IsOk()) return {};
     return Error(Messages::LibraryInternalError).AddReason(raw_writer_->TakeError());
 }

@@ -45,6 +45,9 @@ struct UnitInfoSource {
     RawAccessRecord records;
 };
 
+// Of unpacked units, that an open archive keeps in memory.
+constexpr uint64_t kMetadataCacheLimit = 16 << 20, kDataCacheLimit = 32 << 20;
+
 // Reads the units of one file of an archive. It keeps those used last in memory, unpacked, and
 // shows the file as it was when this object was made, however it grows. Errors of the file are
 // thrown. Once SetVersion and AddUnitInfoSource have been called, several threads may read at once.

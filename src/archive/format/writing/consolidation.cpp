@@ -80,6 +80,7 @@ Error OutputArchive::Consolidate() try {
     last_item_id_ = 0;
     deduplication_ = std::make_shared<SharedValues>();
     metadata_manager_ = std::make_unique<MetadataManager>(*this, *metadata_, *data_);
+    metadata_manager_->SyncOnlyTheEnd();
     metadata_manager_->DoStart();
     CopyAllItems();
     metadata_manager_->DoInvalidateItems(0);

@@ -68,8 +68,8 @@ RandomOutputStream& MetadataManager::GetStream() {
 
 void MetadataManager::WriteTag(uint16_t tag) { GetStream().WriteValue(tag); }
 
-void MetadataManager::SyncData() { ThrowIfNotWritten(data_.Flush(true)); }
-void MetadataManager::SyncMetadata() { ThrowIfNotWritten(metadata_.Flush(true)); }
+void MetadataManager::SyncData() { ThrowIfNotWritten(data_.Flush(syncs_)); }
+void MetadataManager::SyncMetadata() { ThrowIfNotWritten(metadata_.Flush(syncs_)); }
 
 void MetadataManager::FlushCurrentStream() {
     if (!stream_) return;
@@ -126,6 +126,7 @@ void MetadataManager::DoSynchro(uint64_t last_item_id) {
 void MetadataManager::DoFinish(uint64_t last_item_id) {
     WriteTag(MD_SESSION_END);
     stream_->WriteValue(last_item_id);
+    syncs_ = true;
     FlushCurrentStream();
     started_ = false;
 }

@@ -31,6 +31,9 @@ public:
     // Goes on with the last session of the file, which has no end.
     void DoStartSynchro();
     void DoStart();
+    // For a new file that nobody opens before its only session has ended: the end alone has to wait
+    // for the disk.
+    void SyncOnlyTheEnd() { syncs_ = false; }
 
     // ---- In a session
 
@@ -67,6 +70,7 @@ private:
     OutputArchive& archive_;
     OutputStreamManager &metadata_, &data_;
     bool started_ = false;
+    bool syncs_ = true;                           // each unit
     std::unique_ptr<RandomOutputStream> stream_;  // the unit that is being filled
     LinkCollector links_;                         // of the items in it
     std::deque<OutputItem*> open_items_;          // whose children are still to be written

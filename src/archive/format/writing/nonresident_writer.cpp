@@ -123,7 +123,7 @@ void NonresidentWriter::Reset(uint32_t id) {
     hash_begin_.reset();  // the record would still tell of it
 }
 
-void NonresidentWriter::Derive(const std::deque<NonresidentAttribute>& attributes) {
+void NonresidentWriter::Derive(const std::vector<NonresidentAttribute>& attributes) {
     if (!attributes_.empty()) throw Common::Error(Messages::InvalidApiUsage);
     attributes_ = attributes;
 }

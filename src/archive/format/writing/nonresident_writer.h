@@ -1,8 +1,8 @@
 #pragma once
 
-#include <deque>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "archive/format/records/attribute_records.h"
 #include "archive/format/units/hash_data.h"
@@ -42,11 +42,11 @@ public:
     void Reset(uint32_t id);  // forgets the attribute
     // The next byte written has this offset in its attribute, and may become a key point.
     void SetKeyPoint(uint64_t offset) { next_key_point_ = offset; }
-    void Derive(const std::deque<NonresidentAttribute>& attributes);
+    void Derive(const std::vector<NonresidentAttribute>& attributes);
     void Flush();
     bool IsOpen() const { return stream_ != nullptr; }  // there may be data to flush
 
-    const std::deque<NonresidentAttribute>& GetAttributes() const { return attributes_; }
+    const std::vector<NonresidentAttribute>& GetAttributes() const { return attributes_; }
 
     // Writes the hash record, once the data has reached the file.
     void FlushUpdatedHash(OutputStream& hashes);
@@ -74,7 +74,7 @@ private:
 
     OutputItem& item_;
     OutputArchive& archive_;
-    std::deque<NonresidentAttribute> attributes_;  // the last one is that of the open pass
+    std::vector<NonresidentAttribute> attributes_;  // the last one is that of the open pass
     std::vector<AttributeHash> hashes_;
     std::shared_ptr<Mark> hash_begin_, hash_end_;
 

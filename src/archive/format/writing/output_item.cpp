@@ -21,7 +21,7 @@ bool ShowsChildren(std::shared_ptr<InputItem> item) {
 }
 
 // Better an error now than when the new item is read.
-void CheckData(InputArchive& input, const std::deque<NonresidentAttribute>& attributes) {
+void CheckData(InputArchive& input, const std::vector<NonresidentAttribute>& attributes) {
     InputStreamManager* const data = input.GetInputDataStreamManager();
     for (const NonresidentAttribute& attribute : attributes)
         for (const NonresidentPart& part : attribute.parts) {

@@ -42,8 +42,8 @@ public:
 
     // ---- What the archive and its metadata writer call
 
-    virtual const std::deque<ResidentAttribute>& GetResidentAttributes() = 0;
-    virtual const std::deque<NonresidentAttribute>& GetNonresidentAttributes() = 0;
+    virtual const std::vector<ResidentAttribute>& GetResidentAttributes() = 0;
+    virtual const std::vector<NonresidentAttribute>& GetNonresidentAttributes() = 0;
     virtual std::shared_ptr<Mark> GetHashMark() = 0;  // null when there is none, or none that lasts
     virtual uint32_t GetHashRawSize() = 0;
     virtual void FlushNonresident() {}
@@ -86,8 +86,8 @@ public:
     void AppendAttribute(uint32_t id, uint32_t type) override;
     void SetKeyPoint(uint64_t offset) override { nonresident_.SetKeyPoint(offset); }
 
-    const std::deque<ResidentAttribute>& GetResidentAttributes() override { return resident_; }
-    const std::deque<NonresidentAttribute>& GetNonresidentAttributes() override {
+    const std::vector<ResidentAttribute>& GetResidentAttributes() override { return resident_; }
+    const std::vector<NonresidentAttribute>& GetNonresidentAttributes() override {
         return nonresident_.GetAttributes();
     }
     std::shared_ptr<Mark> GetHashMark() override { return nonresident_.GetHashMark(); }
@@ -97,7 +97,7 @@ public:
     void Close() override;
 
 private:
-    std::deque<ResidentAttribute> resident_;
+    std::vector<ResidentAttribute> resident_;
     NonresidentWriter nonresident_{*this};
     bool closed_ = false;
 };

@@ -15,10 +15,10 @@ void OutputItemFromInput::PreloadFromItem(uint64_t input_parent_id) {
     SetBaseItem(item);
 }
 
-const std::deque<ResidentAttribute>& OutputItemFromInput::GetResidentAttributes() {
+const std::vector<ResidentAttribute>& OutputItemFromInput::GetResidentAttributes() {
     return GetBaseItem()->GetResidentAttributes();
 }
-const std::deque<NonresidentAttribute>& OutputItemFromInput::GetNonresidentAttributes() {
+const std::vector<NonresidentAttribute>& OutputItemFromInput::GetNonresidentAttributes() {
     return GetBaseItem()->GetNonresidentAttributes();
 }
 std::shared_ptr<Mark> OutputItemFromInput::GetHashMark() { return GetBaseItem()->GetHashMark(); }

@@ -15,8 +15,8 @@ public:
     void PreloadFromItem(uint64_t input_parent_id);
     void SetItemId(uint64_t id) { id_ = id; }
 
-    const std::deque<ResidentAttribute>& GetResidentAttributes() override;
-    const std::deque<NonresidentAttribute>& GetNonresidentAttributes() override;
+    const std::vector<ResidentAttribute>& GetResidentAttributes() override;
+    const std::vector<NonresidentAttribute>& GetNonresidentAttributes() override;
     std::shared_ptr<Mark> GetHashMark() override;
     uint32_t GetHashRawSize() override;
 };

@@ -35,9 +35,10 @@ void CheckIsNew(bool is_new) {
 
 std::vector<BunchTimes> ReadBunchTimes(const Database& main_database) {
     std::vector<BunchTimes> bunches;
+    // Damaged times can be texts, which compare otherwise than the numbers that are read of them.
     const auto command = main_database.CreateCommand(
-        "SELECT bunchId, firstTime, lastTime FROM {0}.bunches "
-        "WHERE bunchId>0 AND firstTime<=lastTime ORDER BY bunchId");
+        "SELECT bunchId, firstTime, lastTime FROM {0}.bunches WHERE bunchId>0 AND "
+        "CAST(firstTime AS INTEGER)<=CAST(lastTime AS INTEGER) ORDER BY bunchId");
     for (auto row = command->ExecuteQuery(); row.IsValid(); row.MoveNext()) {
         const uint64_t bunch = row.GetInt64(0);
         CheckIsNew(bunches.empty() || bunch > bunches.back().Bunch);

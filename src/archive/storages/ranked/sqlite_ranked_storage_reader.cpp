@@ -176,29 +176,45 @@ std::optional<bool> CanOpenBunch(uint64_t bunch, ArchivePlace& place, BunchProvi
     return {};
 }
 
-// A damaged database has no references, or it would keep other bunches for ever.
+// A damaged database has no references, or it would keep other bunches for ever. Opening one can
+// cost the derivation of a key, so those without items stay closed.
 BackupTimes ReadReferences(uint64_t bunch, const std::vector<BackupRecord>& all_backups,
                            const Database& main_database, BunchProvider& bunches) {
-    BackupTimes references;
-    const auto add = [&](const Database& database, const char* sql, auto... values) {
-        if (!database.TableExists("childrenRefs")) return;
+    const auto add = [](auto& numbers, const Database& database, const char* table, const char* sql,
+                        auto... values) {
+        if (!database.TableExists(table)) return;
         const auto command = database.CreateCommand(sql);
         for (auto row = command->ExecuteQuery(values...); row.IsValid(); row.MoveNext())
-            references.insert(row.GetInt64(0));
+            numbers.insert(row.GetInt64(0));
     };
+    BackupTimes references;
     const auto backups = std::ranges::equal_range(all_backups, bunch, {}, &BackupRecord::Bunch);
     if (!backups.empty())
-        add(main_database,
+        add(references, main_database, "childrenRefs",
             "SELECT DISTINCT backupTime FROM {0}.childrenRefs WHERE itemId BETWEEN ? AND ?",
             backups.front().ItemId, backups.back().ItemId);
+
+    std::set<uint32_t> ranks, known_ranks;  // of databases with items
+    const auto add_ranks = [&](const Database& database) {
+        add(ranks, database, "childrenRanks", "SELECT DISTINCT rank FROM {0}.childrenRanks");
+    };
+    add_ranks(main_database);
     const auto databases = bunches.GetBunch(bunch).Databases;
-    for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank) {
+    while (!ranks.empty()) {
+        const uint32_t rank = ranks.extract(ranks.begin()).value();
+        if (rank < kFirstDataRank || rank > kLastDataRank || !known_ranks.insert(rank).second)
+            continue;
         try {
-            add(databases->GetDatabase(rank), "SELECT DISTINCT backupTime FROM {0}.childrenRefs");
+            const Database database = databases->GetDatabase(rank);
+            add(references, database, "childrenRefs",
+                "SELECT DISTINCT backupTime FROM {0}.childrenRefs");
+            add_ranks(database);
         } catch (const Error& error) {
             if (IsIncorrectPasswordError(error)) break;  // the others have the same one
             if (!IsDamage(error)) throw;
             Common::TraceErrorAtLevel3(error);
+            for (uint32_t other = kFirstDataRank; other <= kLastDataRank; ++other)
+                ranks.insert(other);
         }
     }
     return references;

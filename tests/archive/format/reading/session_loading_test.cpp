@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "archive/format/reading/files_input_archive.h"
+#include "archive/format/reading/input_item.h"
 #include "archive/format/records/shared_values.h"
 #include "support/packed_units.h"
 #include "support/thrown_error.h"
@@ -277,6 +279,24 @@ TEST(SessionLoading, ARecordThatCannotBeEndsTheMetadata) {
     EXPECT_EQ(open({End(8)}), Messages::MetadataReadError.code);  // nothing comes before
     EXPECT_EQ(open({before, Header(0x305)}), Messages::UnsupportedArchiveVersion.code);
     EXPECT_EQ(open({Header(0x305), before}), 0u);  // no newer agent has written that
+}
+
+TEST(SessionLoading, NoItemIsBelowItself) {
+    const MetadataFile units(
+        {Header() + Tree(0, {}, {{1, {{2, {}}}}}) + Tree(2, {}, {{1, {}}, {3, {}}}) + End(3)});
+    Common::buf_ifile file(units.bytes.data(), units.bytes.size());
+    RiFilesInputArchive archive(file, nullptr, std::make_shared<ArchiveOptions>());
+    std::shared_ptr<InputItem> item = archive.GetRoot();
+    ChildCursor cursor;
+    for (int level = 0; level != 2; ++level) {
+        ASSERT_TRUE(item->MoveToNextChild(cursor = {}));
+        item = item->GetChild(cursor);
+    }
+    ASSERT_TRUE(item->MoveToNextChild(cursor = {}));
+    EXPECT_EQ(ThrownError([&] { item->GetChild(cursor); }).GetCode(),
+              Messages::MetadataReadError.code);
+    ASSERT_TRUE(item->MoveToNextChild(cursor));  // and hides no other
+    EXPECT_EQ(item->GetChild(cursor)->GetId(), 3u);
 }
 
 TEST(SessionLoading, ChecksTheOptionsOfTheFirstSession) {

@@ -205,6 +205,20 @@ TEST_F(Archive2Storage, BeginsAnewWhenTheFirstBackupBrokeOff) {
         }
 }
 
+// Metadata that lost only its first page would pass for that of a plain archive, which takes no
+// protected backups.
+TEST_F(Archive2Storage, HasItsKeyOnTheDiskFirst) {
+    parameters_ = WithPassword(u"secret");
+    memory_->OnCall = [&](const std::string& call) {
+        if (call == "CreateStream site.qxf") memory_->KillAfter(0);
+    };
+    EXPECT_TRUE(Backup(1));
+    memory_->OnCall = nullptr;
+    EXPECT_TRUE(memory_->Restart());
+    memory_->CutPower();
+    EXPECT_FALSE(memory_->Load(kMetadata).empty());
+}
+
 TEST_F(Archive2Storage, DeletesABackupOrNothing) {
     for (const int64_t time : {1, 2, 3}) ASSERT_FALSE(Backup(time));
     const std::string data = memory_->Load(kData), metadata = memory_->Load(kMetadata);
@@ -228,6 +242,19 @@ TEST_F(Archive2Storage, DeletesABackupOrNothing) {
             ASSERT_EQ(Describe(), DescribeBackups(BackupTimes{3, 4}));
             ASSERT_EQ(memory_->GetNames(), (std::vector<String>{kData, kMetadata}));
         }
+}
+
+TEST_F(Archive2Storage, WaitsForTheDiskAsOftenHoweverManyBackupsStay) {
+    std::vector<int> flushes;
+    for (const int64_t first : {1, 11}) {
+        for (int64_t time = first; time != first + 10; ++time) ASSERT_FALSE(Backup(time));
+        memory_->OnCall = [&, &count = flushes.emplace_back()](const std::string& call) {
+            count += call.starts_with("Flush");
+        };
+        ASSERT_FALSE(Delete({first}));
+        memory_->OnCall = nullptr;
+    }
+    EXPECT_EQ(flushes[0], flushes[1]);
 }
 
 TEST_F(Archive2Storage, ListsNoBackupThatWasSaidToHaveFailed) {

@@ -113,6 +113,12 @@ TEST_F(BunchesTest, BackupsOfNoBunchAreLeftOut) {
     EXPECT_EQ(Read(), History({{1, {10, 12}}, {3, {16}}}));
 }
 
+TEST_F(BunchesTest, WithTimesThatAreNoNumbersAreLeftOut) {
+    Write({{1, {10, 11}}, {2, {12, 13}}});
+    main.ExecuteStatement("UPDATE {0}.bunches SET lastTime='x' WHERE bunchId=2");
+    EXPECT_EQ(Read(), (History{{1, {10, 11}}}));
+}
+
 // Whatever is made up of both, it takes no work that grows with their product.
 TEST_F(BunchesTest, ManyWithoutBackupsTakeNoTime) {
     main.ExecuteStatement(

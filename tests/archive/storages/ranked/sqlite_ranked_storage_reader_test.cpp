@@ -193,6 +193,12 @@ TEST_F(SqliteRankedStorageReaderTest, ChainsStayWhileOthersNeedThem) {
     };
     for (const auto& c : cases) EXPECT_EQ(keep(c.deleted), c.chains) << c.what;
 
+    // Each database of a protected archive costs the derivation of a key.
+    streams->OnCall = [](const std::string& call) {
+        EXPECT_EQ(call.find("rank_2"), call.npos) << "there are no items";
+    };
+    EXPECT_EQ(keep({30}), std::set<uint64_t>{3});
+
     // What can't be read just now may need them; what is damaged never will.
     const String database = FindFile(u"bunch_5_rank_1");
     streams->OnCall = [&](const std::string& call) {
