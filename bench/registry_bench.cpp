@@ -53,7 +53,7 @@ private:
     Common::Error OpenRoot(std::unique_ptr<Common::RegKey>& key) const {
         const Common::String folder = Common::FromFileSystemName(folder_);
         return DoCreateRegistry(Common::HKEY_LOCAL_MACHINE,
-                                Common::BuildStandardTree(folder, folder), key);
+                                Common::Registry::BuildStandardTree(folder, folder), key);
     }
 
     std::string folder_;

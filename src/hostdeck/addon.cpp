@@ -16,15 +16,13 @@ namespace {
 constexpr char kHost[] = "0";  // among the containers of the mount tool
 constexpr char kAgentDataFolder[] = "/var/lib/Quorvan";
 
-// Makes a call whose failure does not end the add-on. Tells whether it succeeded.
+// Makes a call whose failure does not end the add-on.
 template <class Call>
-bool TraceFailureOf(const Call& call) {
+void TraceFailureOf(const Call& call) {
     try {
         call();
-        return true;
     } catch (...) {
         TraceErrorAtLevel4(Common::ConvertAnyExceptionToError());
-        return false;
     }
 }
 
@@ -50,10 +48,12 @@ bool HostdeckAddon::CheckStart() {
         TraceTextAtLevel2(u"Hostdeck: exit");
         return false;
     }
-    return TraceFailureOf([&] {
+    // A mount that is still in use keeps nobody from the other requests. It goes in time.
+    TraceFailureOf([&] {
         Mounts::DeleteOptionsFiles();
         mounts_.PurgeAllDevices(kHost);
     });
+    return true;
 }
 
 bool HostdeckAddon::Initialize() {

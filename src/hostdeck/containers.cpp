@@ -1,7 +1,6 @@
 #include "hostdeck/containers.h"
 
 #include <chrono>
-#include <future>
 #include <mutex>
 #include <sstream>
 
@@ -61,31 +60,23 @@ std::optional<std::set<std::string>> ListContainerRoots() {
 }
 
 std::map<std::string, std::string> ListContainerUuids() {
-    using Uuids = std::map<std::string, std::string>;
-    static std::mutex joining, listing;
-    static auto& next = *new std::shared_future<Uuids>;  // threads ask until the very end
+    using Clock = std::chrono::steady_clock;
+    static std::mutex mutex;
+    static auto& uuids = *new std::map<std::string, std::string>;  // threads ask until the very end
+    static Clock::time_point begun;
 
-    std::unique_lock join(joining);
-    if (const auto list = next; list.valid()) {
-        join.unlock();
-        return list.get();
-    }
-    std::promise<Uuids> made;
-    next = made.get_future().share();
-    join.unlock();
-
-    const std::lock_guard one_at_a_time(listing);
-    join.lock();
-    next = {};
-    join.unlock();
+    const auto asked = Clock::now();
+    const std::lock_guard lock(mutex);
+    if (begun > asked) return uuids;
+    const auto start = Clock::now();
     std::string output;
     const int code =
         Common::RunLimitedCommand(output, "prlctl list -o envid,uuid --vmtype ct", kLongestListing);
     if (code != 0)
         Common::TraceTextAtLevel2(u"Hostdeck: error in prlctl list. retcode={0} output={1}", code,
                                   output);
-    const Uuids uuids = code == 0 ? ParseContainerUuids(output) : Uuids();
-    made.set_value(uuids);
+    uuids = code == 0 ? ParseContainerUuids(output) : std::map<std::string, std::string>();
+    begun = start;
     return uuids;
 }
 

@@ -63,6 +63,9 @@ TEST(Mounts, TakeOddAnswersAndTexts) {
     EXPECT_EQ(text,
               "Unmount: can not execute '/usr/lib/Quorvan/Tessarine/post_mount.py --purge "
               "--cont_id 0 --pit 5 2>&1', retCode: 3, err: 'broken\n'");
+    EXPECT_EQ(provider.agent.Stop(SIGTERM), 0);
+    provider.StartAgent();
+    EXPECT_TRUE(provider.Ask("getPermissions")["result"].isObject()) << "mounts alone fail";
 }
 
 // Two backups of one second are mounted for one point, and the script can't tell them apart.

@@ -6,7 +6,7 @@
 // The names of the files and streams that an archive consists of.
 namespace VizOdiziv {
 
-// The main file has the archive's name and one of these.
+// The main file has the archive's name and one of these: OpenAppArchiveData chooses.
 constexpr char16_t kOldArchiveExtension[] = u".qxf";
 constexpr char16_t kNewArchiveExtension[] = u".qxfx";
 

@@ -121,7 +121,8 @@ int RunLimitedCommand(std::string& output, const std::string& command_line,
     }
     if (is_ending) send(SIGKILL);
     const int code = TakeExitCode(child);
-    return output.size() > kLargestOutput ? -1 : code;
+    if (output.size() > kLargestOutput) output.resize(4096);
+    return is_ending ? -1 : code;  // it may have ended well just then, but not what it has started
 }
 
 }  // namespace Common

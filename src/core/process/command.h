@@ -25,8 +25,8 @@ int RunCommandCaptureOutput(std::string& output, const std::string& command_line
 
 // The same for one program that may hang, or print without end. When its time is over, the event is
 // set or its output exceeds 4 MiB, it is asked to end, with all that it has started, and killed
-// after ten seconds. A second later this returns, even if the kernel still holds it. Too much
-// output gives -1.
+// after ten seconds. A second later this returns, even if the kernel still holds it. That gives -1,
+// and of too much output only the beginning.
 int RunLimitedCommand(std::string& output, const std::string& command_line,
                       std::chrono::seconds limit, Event* stop = nullptr);
 

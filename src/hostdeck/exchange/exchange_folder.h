@@ -9,11 +9,12 @@
 
 #include "core/file/posix_descriptor.h"
 
-// The folders in which panels put their requests and find the answers. Customers control those of
-// containers, and the add-on works on them as root: only these functions touch them. No link leads
-// them out of the container, and they keep no descriptor, which would keep the container's file
-// system mounted. No file there can make them wait, nor what a customer mounts: only disks count.
-// Yet any file system may hang: nobody calls them on a thread that others need, or with a lock.
+// The folders in which panels put their requests and find the answers. Whoever can write there may
+// ask: nobody looks at who he is. Customers control those of containers, and the add-on works on
+// them as root: only these functions touch them. No link leads them out of the container, and they
+// keep no descriptor, which would keep the container's file system mounted. No file there can make
+// them wait, nor what a customer mounts: only disks count. Yet any file system may hang: nobody
+// calls them on a thread that others need, or with a lock.
 //
 // A root is the directory that a container sees as "/"; for the machine itself it is "/". Names are
 // those of request files, without a folder.

@@ -44,7 +44,8 @@ void HostdeckAddon::Mount(const JsonRpcRequest& request, const HostdeckResource&
             return response.SetError({kSliceNotFound, error});
         }
         stream = GetMetaValue(slice[".Attributes.MetaInformation"], u"slice-stream-name");
-        if (slice[".Attributes.Archive.Settings.ProtectedByPassword"].GetValue<bool>(false))
+        if (folders.empty() &&
+            slice[".Attributes.Archive.Settings.ProtectedByPassword"].GetValue<bool>(false))
             password = LoadArchivePassword(resource, slice);
     }
     if (!folders.empty()) {

@@ -198,8 +198,8 @@ std::vector<std::string> Mounts::MountSlice(const std::string& container, int64_
     for (const auto& [option, value] : options)
         if (value.find_first_of(std::string_view("\n\0", 2)) != value.npos)
             throw Error(Messages::MountOptionForbidden, option);
-    ThrowIfStopped();
     RunScriptAnyway("--cleanup --cont_id " + Quote(container));
+    ThrowIfStopped();
 
     const OptionsFile file(options);
     const std::string mount_command = GetScript() + " --cont_id " + Quote(container) + ' ';

@@ -88,7 +88,7 @@ std::string ReadPanelMetaDataFromSession(Core::ComponentContainer& components,
         HostdeckError answer(kSliceNotFound, error);
         // They tell a backup that can't be opened from one without the data.
         for (Error reason = error.GetReason(); reason; reason = reason.GetReason())
-            answer.Message += u' ' + reason.GetMessage();
+            answer.Message += u' ' + HideSecretsInUris(reason.GetMessage());
         throw answer;
     }
     return Common::Utf8FromUtf16(session.ReadPanelMetadata());

@@ -5,7 +5,8 @@
 namespace VizOdiziv {
 
 // Compresses the blobs that are written below this item, on the threads that write them: by the
-// level, or quickly where samples show that the data is compressed already.
+// level (archive/items/open_parameters.cpp), or quickly where samples show that the data is
+// compressed already.
 std::shared_ptr<ItemWriter> CreateAdaptiveCompressingItemWriter(std::shared_ptr<ItemWriter> writer,
                                                                 uint32_t compression_level);
 

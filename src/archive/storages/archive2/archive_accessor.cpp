@@ -95,7 +95,8 @@ std::shared_ptr<Stream> ArchiveAccessor::OpenMetadata() {
         if (encryption_.protectors.empty()) throw Error(Messages::PasswordRequired);
         const Error error =
             Crypto::RecoverObjectKey(*metadata, encryption_.protectors.front().password);
-        if (IsIncorrectPasswordError(error)) throw Error(Messages::PasswordRequired);
+        if (IsIncorrectPasswordError(error))
+            throw Error(Messages::PasswordRequired).AddReason(error);
         Common::ThrowIfError(error);
     } else if (IsAppendMode(mode_) && !encryption_.protectors.empty()) {
         // A protected backup would lie there in plain.

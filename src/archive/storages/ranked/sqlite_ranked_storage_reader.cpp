@@ -188,17 +188,17 @@ BackupTimes ReadReferences(uint64_t bunch, const std::vector<BackupRecord>& all_
             numbers.insert(row.GetInt64(0));
     };
     BackupTimes references;
-    const auto backups = std::ranges::equal_range(all_backups, bunch, {}, &BackupRecord::Bunch);
-    if (!backups.empty())
-        add(references, main_database, "childrenRefs",
-            "SELECT DISTINCT backupTime FROM {0}.childrenRefs WHERE itemId BETWEEN ? AND ?",
-            backups.front().ItemId, backups.back().ItemId);
-
     std::set<uint32_t> ranks, known_ranks;  // of databases with items
-    const auto add_ranks = [&](const Database& database) {
-        add(ranks, database, "childrenRanks", "SELECT DISTINCT rank FROM {0}.childrenRanks");
-    };
-    add_ranks(main_database);
+    const auto backups = std::ranges::equal_range(all_backups, bunch, {}, &BackupRecord::Bunch);
+    if (!backups.empty()) {
+        const uint64_t first = backups.front().ItemId, last = backups.back().ItemId;
+        add(references, main_database, "childrenRefs",
+            "SELECT DISTINCT backupTime FROM {0}.childrenRefs WHERE itemId BETWEEN ? AND ?", first,
+            last);
+        add(ranks, main_database, "childrenRanks",
+            "SELECT DISTINCT rank FROM {0}.childrenRanks WHERE itemId BETWEEN ? AND ?", first,
+            last);
+    }
     const auto databases = bunches.GetBunch(bunch).Databases;
     while (!ranks.empty()) {
         const uint32_t rank = ranks.extract(ranks.begin()).value();
@@ -208,7 +208,7 @@ BackupTimes ReadReferences(uint64_t bunch, const std::vector<BackupRecord>& all_
             const Database database = databases->GetDatabase(rank);
             add(references, database, "childrenRefs",
                 "SELECT DISTINCT backupTime FROM {0}.childrenRefs");
-            add_ranks(database);
+            add(ranks, database, "childrenRanks", "SELECT DISTINCT rank FROM {0}.childrenRanks");
         } catch (const Error& error) {
             if (IsIncorrectPasswordError(error)) break;  // the others have the same one
             if (!IsDamage(error)) throw;
