@@ -25,7 +25,7 @@ using LocationManagement::LocationInfo;
 
 constexpr uint32_t kWrongPassword = 0x029B1396, kAccessDenied = 0x00040014, kNotFound = 0x00040011;
 
-enum LocationType : uint32_t { kFolder = 1, kShare = 2, kOnlineStorage = 9 };
+enum LocationType : uint32_t { kFolder = 1, kShare = 2, kOtherAgent = 7, kOnlineStorage = 9 };
 
 template <class Action>
 Error ReturnError(Action action) {
@@ -250,9 +250,10 @@ public:
         return ReturnError([&] {
             const String archive = FindFirst(archive_uri, credentials).Archive;
             const bool is_online = VizOdiziv::IsQuorvanCloudUri(archive);
-            location.Descriptor.Type = is_online                    ? kOnlineStorage
-                                       : archive.starts_with(u"//") ? kShare
-                                                                    : kFolder;
+            location.Descriptor.Type = is_online                      ? kOnlineStorage
+                                       : archive.starts_with(u"bsp:") ? kOtherAgent
+                                       : archive.starts_with(u"//")   ? kShare
+                                                                      : kFolder;
             location.Path = location.Uri =
                 is_online ? archive : archive.substr(0, archive.rfind(u'/'));
         });

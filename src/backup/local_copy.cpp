@@ -10,6 +10,7 @@
 #include "backup/ioctl_requests.h"
 #include "core/common/safe_assert.h"
 #include "core/file/file.h"
+#include "core/file/file_checks.h"
 #include "core/file/posix_file.h"
 #include "io/files/file_delegate.h"
 
@@ -26,17 +27,13 @@ constexpr uint64_t kReaderLockByte = 0x7FFFFFFFFFFFFFFC;
 constexpr uint64_t kOpenLockByte = 0x7FFFFFFFFFFFFFFD;
 constexpr uint64_t kWriterLockByte = 0x7FFFFFFFFFFFFFFE;
 
-void ThrowErrorOf(file_object& file) {
-    if (file.HasError()) throw file.TakeError();
-}
-
 // ---- Bringing into step -----------------------------------------------------------------------
 
 std::string ReadBlock(ri_file& file, uint64_t start, size_t size) {
     std::string block(size, '\0');
     file.Seek(start);
     Read(file, block.data(), size);
-    ThrowErrorOf(file);
+    ThrowIfFileFailed(file);
     return block;
 }
 
@@ -44,19 +41,19 @@ std::string ReadBlock(ri_file& file, uint64_t start, size_t size) {
 // `end` or farther if it has grown.
 void AppendTail(ri_file& source, rio_file& destination, uint64_t start, uint64_t end) {
     source.Seek(start);
-    ThrowErrorOf(source);
+    ThrowIfFileFailed(source);
     VizOdiziv::AdvsIoctlRequest announcement;
     announcement.size = std::numeric_limits<int64_t>::max();
     source.IOCTL(announcement);
     source.SetError({});  // not every file reads ahead
 
     destination.Seek(start);
-    ThrowErrorOf(destination);
+    ThrowIfFileFailed(destination);
     uint64_t copied;
     if (Error error = SimpleCopyFile(&source, &destination, 0x100000, &copied)) throw error;
     if (copied < end - start) throw Error(Messages::CannotReadFile);
     destination.Flush();
-    ThrowErrorOf(destination);
+    ThrowIfFileFailed(destination);
 }
 
 // Judges by the end of what both have, since the original may be slow: files of archives grow at
@@ -64,9 +61,9 @@ void AppendTail(ri_file& source, rio_file& destination, uint64_t start, uint64_t
 // another file, but others still read it.
 bool Synchronize(ri_file& original, rio_file* writable_original, posix_file& cache) {
     const uint64_t original_size = original.GetSize();
-    ThrowErrorOf(original);
+    ThrowIfFileFailed(original);
     uint64_t cache_size = cache.GetSize();
-    ThrowErrorOf(cache);
+    ThrowIfFileFailed(cache);
 
     const uint64_t common_size = std::min(original_size, cache_size);
     const size_t block_size = std::min<uint64_t>(common_size, 0x10000);
@@ -74,7 +71,7 @@ bool Synchronize(ri_file& original, rio_file* writable_original, posix_file& cac
     if (ReadBlock(original, block_start, block_size) != ReadBlock(cache, block_start, block_size)) {
         if (LockOpenFile(cache.GetDescriptor(), F_WRLCK, kReaderLockByte, false)) return false;
         cache.Truncate(0);
-        ThrowErrorOf(cache);
+        ThrowIfFileFailed(cache);
         cache_size = 0;
     }
     if (cache_size < original_size)
@@ -107,8 +104,8 @@ std::optional<uint64_t> OpenCache(ri_file* original, rio_file* writable_original
         SAFE_ASSERT(!"Invalid cached file ctor usage");
         throw Error(Messages::InvalidUsage);
     }
-    ThrowErrorOf(*file);
-    ThrowErrorOf(*original);
+    ThrowIfFileFailed(*file);
+    ThrowIfFileFailed(*original);
 
     auto& cache = dynamic_cast<posix_file&>(*file);
     const int descriptor = cache.GetDescriptor();
@@ -120,7 +117,7 @@ std::optional<uint64_t> OpenCache(ri_file* original, rio_file* writable_original
             ThrowUnlessOpened(LockOpenFile(descriptor, F_UNLCK, kWriterLockByte, false));
         if (!Synchronize(*original, writable_original, cache)) {
             original->Rewind();
-            ThrowErrorOf(*original);
+            ThrowIfFileFailed(*original);
             return {};
         }
     }

@@ -16,16 +16,6 @@ namespace {
 constexpr char kHost[] = "0";  // among the containers of the mount tool
 constexpr char kAgentDataFolder[] = "/var/lib/Quorvan";
 
-// Makes a call whose failure does not end the add-on.
-template <class Call>
-void TraceFailureOf(const Call& call) {
-    try {
-        call();
-    } catch (...) {
-        TraceErrorAtLevel4(Common::ConvertAnyExceptionToError());
-    }
-}
-
 }  // namespace
 
 HostdeckAddon::HostdeckAddon(Core::ComponentContainer& components) : components_(components) {}
@@ -49,10 +39,11 @@ bool HostdeckAddon::CheckStart() {
         return false;
     }
     // A mount that is still in use keeps nobody from the other requests. It goes in time.
-    TraceFailureOf([&] {
-        Mounts::DeleteOptionsFiles();
+    const auto purge = [&] {
+        Mounts::PurgeBrokenMounts();
         mounts_.PurgeAllDevices(kHost);
-    });
+    };
+    Common::TraceExceptionOf(purge, 4);
     return true;
 }
 
@@ -94,7 +85,7 @@ void HostdeckAddon::Run() {
     for (uint32_t turn = 0;;) {
         bool is_purged = true;
         const auto purge = [&] { is_purged = mounts_.PurgeByTimeout(Mounts::kLongestStay, kHost); };
-        if (turn % kPurgePeriod == 0) TraceFailureOf(purge);
+        if (turn % kPurgePeriod == 0) Common::TraceExceptionOf(purge, 4);
         if (is_purged) ++turn;  // else it is tried again
         if (!settings_.Update()) {
             TraceTextAtLevel2(u"Hostdeck addon stoped");
@@ -107,14 +98,16 @@ void HostdeckAddon::Run() {
 
 void HostdeckAddon::RequestStop() {
     task_manager_.Close();
-    stop_event_.Set();  // ends the mount tool and what else requests wait for
+    // They end the mount tool, what another agent is asked and all else that requests wait for.
+    stop_event_.Set();
+    canceller_->Cancel();
 }
 
 void HostdeckAddon::Shutdown() {
     RequestStop();
     transport_.Stop();
     task_manager_.Stop();
-    TraceFailureOf([&] { mounts_.PurgeAllDevices(kHost); });  // now that nobody mounts any more
+    Common::TraceExceptionOf([&] { mounts_.PurgeAllDevices(kHost); }, 4);  // now nobody mounts
 }
 
 }  // namespace VizOdiziv::Hostdeck

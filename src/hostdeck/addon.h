@@ -12,6 +12,7 @@
 #include "hostdeck/settings.h"
 #include "service/profile.h"
 #include "service/service_addon.h"
+#include "tasks/canceller.h"
 
 namespace VizOdiziv::Hostdeck {
 
@@ -99,6 +100,7 @@ private:
 
     Core::ComponentContainer& components_;
     Common::Event stop_event_{true, false};
+    const std::shared_ptr<Canceller> canceller_ = CreateStandardCanceller();  // of archives
     TransportLayer transport_{components_};
     AddonSettings settings_;
     const Catalogue catalogue_{components_};

@@ -21,8 +21,13 @@ std::string WriteJson(const Json::Value& value);
 std::string WriteStyledJson(const Json::Value& value);
 std::string WriteStyledJson(const Json::Value& value, size_t limit);  // only its beginning
 
-// A member of an object. One that is missing is null; what is no object has none.
+// A member of an object; more names lead on from there. One that is missing is null; what is no
+// object has none.
 const Json::Value& GetMember(const Json::Value& object, const char* name);
+template <class... Names>
+const Json::Value& GetMember(const Json::Value& object, const char* name, const Names&... inner) {
+    return GetMember(GetMember(object, name), inner...);
+}
 bool HasMember(const Json::Value& object, const char* name);
 const Json::Value& GetFirst(const Json::Value& array);  // element, in the same way
 

@@ -55,8 +55,7 @@ CloudUserInfo ParseCloudUserInfo(const Json::Value& user) {
 }
 
 bool BackupPlanRequest::UsesPassword() const {
-    const Json::Value& protection = GetMember(GetMember(Plan, "options"), "archiveProtection");
-    return ToBool(GetMember(GetMember(protection, "value"), "usePassword"));
+    return ToBool(GetMember(Plan, "options", "archiveProtection", "value", "usePassword"));
 }
 
 void BackupInfo::RecordResult(const Common::Error& error) {

@@ -206,17 +206,14 @@ void SharedState::EndSocket() {
 }
 
 void SharedState::Receive() {
-    Common::Error error;
-    try {
+    const Common::Error error = Common::CatchError([&] {
         PacketHeader header;
         std::vector<uint8_t> buffer;
         for (const auto socket = GetSocket(); IsConnected();) {
             if (!ReceivePacket(*socket, header, buffer)) break;
             Dispatch(header, {buffer.data(), header.Size});
         }
-    } catch (...) {
-        error = Common::ConvertAnyExceptionToError();
-    }
+    });
     EndSocket();
     Common::TraceExceptionOf([&] {
         if (error) TellStatus([&](auto& handler) { handler.OnError(connection_, error); });

@@ -29,12 +29,7 @@ public:
         return flag = is_elevated_ || user_.TestFlagBit5(), Common::Error();
     }
     Common::Error CheckGroupMembership(const Common::String& group, bool& answer) const override {
-        try {
-            answer = user_.IsMemberOf(group);
-        } catch (...) {
-            return Common::ConvertCurrentExceptionToError();
-        }
-        return Common::Error();
+        return Common::CatchError([&] { answer = user_.IsMemberOf(group); });
     }
     Common::Error CopyToken(void*& token) const override {
         return token = user_.GetHandle().detach(), Common::Error();

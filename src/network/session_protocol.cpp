@@ -50,12 +50,8 @@ DataHeader MakeHeader(PacketType type, ChannelID id, size_t size) {
     return {{type, static_cast<uint32_t>(sizeof(ChannelID) + size)}, id};
 }
 
-void Append(std::vector<uint8_t>& packets, std::initializer_list<ConstBytes> parts) {
-    for (const ConstBytes part : parts) packets.insert(packets.end(), part.begin(), part.end());
-}
-
 void Append(std::vector<uint8_t>& packets, PacketType type, ChannelID id, ConstBytes rest = {}) {
-    Append(packets, {AsBytes(MakeHeader(type, id, rest.size())), rest});
+    Network::Append(packets, {AsBytes(MakeHeader(type, id, rest.size())), rest});
 }
 
 // Whether the peer keeps a rule; if not, the session ends.
@@ -138,11 +134,11 @@ void SessionState::Close(Channel& channel) {
 bool SessionState::Send(Channel& channel, ConstBytes first, ConstBytes second, ConstBytes third) {
     const size_t size = first.size() + second.size() + third.size();
     if (size > kMaxData) return false;
+    const DataHeader header = MakeHeader(DataPacket, channel.Id, size);
 
     std::unique_lock lock(mutex_);
     const bool is_early = !channel.RemoteId && channel.EarlyPackets.size() + size <= kMaxQueued;
     if (is_early && channel.CanSend()) {
-        const DataHeader header = MakeHeader(DataPacket, channel.Id, size);
         Append(channel.EarlyPackets, {AsBytes(header), first, second, third});
         return true;
     }
@@ -154,7 +150,6 @@ bool SessionState::Send(Channel& channel, ConstBytes first, ConstBytes second, C
         const auto can_go_on = [&] { return outbox_.size() < kMaxQueued || !channel.CanSend(); };
         if (!changed_.wait_for(lock, channel.SendTimeout, can_go_on)) EndForUser(channel);
         if (!channel.CanSend()) return false;
-        const DataHeader header = MakeHeader(DataPacket, channel.Id, size);
         Append(outbox_, {AsBytes(header), first, second, third});
         lock.unlock();
         Flush();
@@ -169,7 +164,7 @@ bool SessionState::Send(Channel& channel, ConstBytes first, ConstBytes second, C
     is_sending_ = true;
     sender_ = &channel;
     std::vector<uint8_t> packets = std::exchange(outbox_, {});  // they came first
-    Append(packets, {AsBytes(MakeHeader(DataPacket, channel.Id, size))});
+    Append(packets, {AsBytes(header)});
     lock.unlock();
     const bool is_sent =
         socket_->Send(packets, first, second) && (third.empty() || socket_->Send(third));

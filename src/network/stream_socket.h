@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 #include <span>
 #include <vector>
@@ -21,6 +22,10 @@ ConstBytes AsBytes(const Value& value) {
 template <class Value>
 MutableBytes AsMutableBytes(Value& value) {
     return {reinterpret_cast<uint8_t*>(&value), sizeof(value)};
+}
+
+inline void Append(std::vector<uint8_t>& bytes, std::initializer_list<ConstBytes> parts) {
+    for (const ConstBytes part : parts) bytes.insert(bytes.end(), part.begin(), part.end());
 }
 
 // A connected stream of bytes, whatever carries it: TCP, a local pipe, TLS, a channel of a session.

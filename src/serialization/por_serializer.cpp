@@ -183,9 +183,9 @@ private:
             case NodeKind::Container:
                 return MakeContainer(node);
             case NodeKind::RawPointer:
-                return MakeRawPointer(node);
+                return MakePointer(node, kPointerMark, kPointerMark);
             case NodeKind::SmartPointer:
-                return MakeSmartPointer(node);
+                return MakePointer(node, kClassId, kIsPolymorph);
             case NodeKind::Optional:
                 return MakeOptional(node);
         }
@@ -217,21 +217,12 @@ private:
         return array;
     }
 
-    UnitPtr MakeRawPointer(Node& node) {
-        UnitPtr value, mark;
-        for (auto& [name, unit] : node.parts)
-            (name == kPointerMark ? mark : value) = std::move(unit);
+    // What is beside the value, the mark of a raw pointer or a class id, becomes a trait of it.
+    UnitPtr MakePointer(Node& node, const char* beside, const char* trait) {
+        UnitPtr value, other;
+        for (auto& [name, unit] : node.parts) (name == beside ? other : value) = std::move(unit);
         value = AddKind(std::move(value), kIsReference, node);
-        Util::AddTrait(*value, kPointerMark, std::move(mark), factory_);
-        return value;
-    }
-
-    UnitPtr MakeSmartPointer(Node& node) {
-        UnitPtr value, class_id;
-        for (auto& [name, unit] : node.parts)
-            (name == kClassId ? class_id : value) = std::move(unit);
-        value = AddKind(std::move(value), kIsReference, node);
-        if (class_id) Util::AddTrait(*value, kIsPolymorph, std::move(class_id), factory_);
+        if (other) Util::AddTrait(*value, trait, std::move(other), factory_);
         return value;
     }
 

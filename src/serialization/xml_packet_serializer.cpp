@@ -1,88 +1,25 @@
 #include "serialization/xml_packet_serializer.h"
 
-#include <unicode/utf16.h>
-#include <unicode/utf8.h>
-
-#include <algorithm>
 #include <charconv>
 
 #include "core/common/error_image.h"
 #include "core/text/base64.h"
+#include "core/xml/xml_writer.h"
 #include "serialization/typed_writes.h"
 
 namespace Serialization {
 namespace {
 
-// ---- Texts, as characters ------------------------------------------------------------------
-
-std::u32string CharactersOf(const Common::String& text) {
-    std::u32string characters;
-    for (size_t i = 0; i < text.size();) {
-        char32_t character;
-        U16_NEXT(text.data(), i, text.size(), character);
-        characters += character;
-    }
-    return characters;
-}
-
-std::u32string CharactersOf(const std::string& text) {  // each byte is one
-    return {reinterpret_cast<const unsigned char*>(text.data()),
-            reinterpret_cast<const unsigned char*>(text.data()) + text.size()};
-}
-
-std::string Utf8Of(char32_t character) {
-    char bytes[U8_MAX_LENGTH];
-    size_t size = 0;
-    U8_APPEND_UNSAFE(bytes, size, character);
-    return {bytes, size};
-}
-
-// Surrogates that stand alone, and two code points that are no characters, exist only as numbers.
-bool IsRepresentable(char32_t character) {
-    return !U_IS_SURROGATE(character) && character != 0xFFFE && character != 0xFFFF;
-}
-
-// Readers keep the line breaks of such a section, but not those of other texts.
-bool FitsInCdata(const std::u32string& text) {
-    return text.find(U'\n') != text.npos && text.find(U"]]>") == text.npos &&
-           std::ranges::all_of(text, [](char32_t c) {
-               return c == U'\t' || c == U'\n' || (c >= U' ' && IsRepresentable(c));
-           });
-}
-
-std::string EscapeText(const std::u32string& text) {
+std::string TextOf(const Common::Guid& id) { return id.ToString(); }
+std::string TextOf(const Common::String& text) {
     std::string escaped;
-    if (FitsInCdata(text)) {
-        for (const char32_t c : text) escaped += c == U'\n' ? "\r\n" : Utf8Of(c);
-        return "<![CDATA[" + escaped + "]]>";
-    }
-    // Spaces at either end, and those behind another space, would get lost.
-    bool after_space = true;
-    for (size_t i = 0; i < text.size(); ++i) {
-        const char32_t c = text[i];
-        if (c == U' ' && !after_space && i + 1 < text.size()) {
-            escaped += ' ';
-            after_space = true;
-            continue;
-        }
-        after_space = false;
-        if (c <= U' ' || !IsRepresentable(c))
-            escaped += "&#" + std::to_string(uint32_t{c}) + ";";
-        else if (c == U'<')
-            escaped += "&lt;";
-        else if (c == U'&')
-            escaped += "&amp;";
-        else
-            escaped += Utf8Of(c);
-    }
+    Common::EscapeXmlText(escaped, text, Common::XmlPlace::Packet);
     return escaped;
 }
-
-// ---- Values --------------------------------------------------------------------------------
-
-std::string TextOf(const Common::Guid& id) { return id.ToString(); }
-std::string TextOf(const Common::String& text) { return EscapeText(CharactersOf(text)); }
-std::string TextOf(const std::string& text) { return EscapeText(CharactersOf(text)); }
+std::string TextOf(const std::string& text) {  // each byte is a character
+    const auto* bytes = reinterpret_cast<const unsigned char*>(text.data());
+    return TextOf(Common::String(bytes, bytes + text.size()));
+}
 std::string TextOf(const std::vector<uint8_t>& bytes) { return Common::Base64EncodeNarrow(bytes); }
 std::string TextOf(const Common::SharedBlob& blob) {
     return Common::Base64EncodeNarrow(blob.GetBytes());

@@ -48,18 +48,8 @@ private:
     std::shared_ptr<Common::ThreadAccessor> worker_;  // from its start until it has ended
 };
 
-// What the application throws must not end the agent.
-template <class Call>
-void TraceFailure(const Call& call) {
-    try {
-        call();
-    } catch (...) {
-        Common::TraceErrorAtLevel4(Common::ConvertAnyExceptionToError());
-    }
-}
-
 AddonLifeCycle::~AddonLifeCycle() {
-    if (registered_) TraceFailure([&] { Common::ThrowIfError(Stop()); });
+    if (registered_) Common::TraceExceptionOf([&] { Common::ThrowIfError(Stop()); }, 4);
     StopWorker();
 }
 
@@ -99,14 +89,16 @@ void AddonLifeCycle::StartWorker() {
     const std::lock_guard lock(mutex_);
     if (worker_) return;
     handler_ = factory_->Create(components_);
-    worker_ = Common::CreateThread(
-        [handler = handler_.get()] { TraceFailure([&] { handler->OnInitialized(); }); });
+    // What the application throws must not end the agent.
+    worker_ = Common::CreateThread([handler = handler_.get()] {
+        Common::TraceExceptionOf([&] { handler->OnInitialized(); }, 4);
+    });
 }
 
 void AddonLifeCycle::StopWorker() {
     const std::lock_guard lock(mutex_);
     if (!worker_) return;
-    TraceFailure([&] { handler_->RequestStop(); });
+    Common::TraceExceptionOf([&] { handler_->RequestStop(); }, 4);
     worker_->Wait();
     worker_.reset();
     handler_.reset();

@@ -7,7 +7,6 @@
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "core/threads/operational_context.h"
-#include "tasks/disposable.h"
 
 namespace VizOdiziv {
 namespace {
@@ -16,11 +15,8 @@ namespace {
 // it was cancelled.
 class CancelRequests final : public Core::OperationalHandler {
 public:
-    Common::Error RequestCancel() override try {
-        cancellers_.NotifyAll();
-        return {};
-    } catch (...) {
-        return Common::ConvertAnyExceptionToError();
+    Common::Error RequestCancel() override {
+        return Common::CatchError([&] { cancellers_.NotifyAll(); });
     }
     Common::Error SecondRequest() override { return {}; }
 
@@ -85,40 +81,20 @@ private:
     const std::shared_ptr<Current> current_;
 };
 
-class WorkersProgressHandler final : public RootProgressHandler, private Disposable {
-public:
-    explicit WorkersProgressHandler(Core::OperationalContext& context) : context_(context) {}
-
-    void SetProgress(uint32_t current, uint32_t total) override {
-        EnsureNotDisposed();
-        Core::OperationalProgress progress;
-        progress.total = total;
-        progress.current = current;
-        progress.time = std::time(nullptr);
-        context_.SetProgress(progress);
-    }
-
-    void Finalize(const Common::Error&) override {
-        EnsureNotDisposed();
-        Dispose();
-    }
-
-    std::shared_ptr<ProgressHandler> CreateUnitProgressHandler(const Common::String&) override {
-        EnsureNotDisposed();
-        return CreateNullUnitProgressHandler();
-    }
-
-private:
-    Core::OperationalContext& context_;
-};
-
 class WorkersExecutionContext final : public GenericExecutionContext {
 public:
     explicit WorkersExecutionContext(Core::ComponentContainer* components)
         : components_(components) {
         if (!operation_) return;
         registration_ = operation_->requests->Register(canceller_);
-        progress_handler_ = std::make_shared<WorkersProgressHandler>(operation_->context);
+        progress_handler_ = CreateRootProgressHandler(
+            [&context = operation_->context](uint32_t current, uint32_t total) {
+                Core::OperationalProgress progress;
+                progress.total = total;
+                progress.current = current;
+                progress.time = std::time(nullptr);
+                context.SetProgress(progress);
+            });
     }
 
     std::shared_ptr<ProgressCompositeUnit> CreateProgress(uint32_t steps) override {

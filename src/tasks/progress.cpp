@@ -294,9 +294,14 @@ double Unit::GetSize() {
     return traits_.size_limit.value_or(subunits_total_);
 }
 
-class NullRootProgressHandler final : public RootProgressHandler, private Disposable {
+class PlainRootProgressHandler final : public RootProgressHandler, private Disposable {
 public:
-    void SetProgress(uint32_t, uint32_t) override { EnsureNotDisposed(); }
+    explicit PlainRootProgressHandler(ShowProgress show) : show_(std::move(show)) {}
+
+    void SetProgress(uint32_t current, uint32_t total) override {
+        EnsureNotDisposed();
+        show_(current, total);
+    }
     void Finalize(const Common::Error&) override {
         EnsureNotDisposed();
         Dispose();
@@ -305,6 +310,9 @@ public:
         EnsureNotDisposed();
         return CreateNullUnitProgressHandler();
     }
+
+private:
+    const ShowProgress show_;
 };
 
 }  // namespace
@@ -316,8 +324,12 @@ std::shared_ptr<ProgressCompositeUnit> CreateRootProgressUnit(
         UnitTraits{.total = 1, .handler = handler, .steps = steps, .root_handler = handler});
 }
 
+std::shared_ptr<RootProgressHandler> CreateRootProgressHandler(ShowProgress show) {
+    return std::make_shared<PlainRootProgressHandler>(std::move(show));
+}
+
 std::shared_ptr<RootProgressHandler> CreateNullRootProgressHandler() {
-    return std::make_shared<NullRootProgressHandler>();
+    return CreateRootProgressHandler([](uint32_t, uint32_t) {});
 }
 
 std::shared_ptr<ProgressHandler> CreateNullUnitProgressHandler() {

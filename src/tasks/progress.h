@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 #include "core/common/error.h"
@@ -89,6 +90,10 @@ public:
 // of the last one and the outcome.
 std::shared_ptr<ProgressCompositeUnit> CreateRootProgressUnit(
     std::shared_ptr<RootProgressHandler> handler, uint32_t steps);
+
+// A handler that shows the steps of the root, and nothing of its named subunits.
+using ShowProgress = std::function<void(uint32_t current, uint32_t total)>;
+std::shared_ptr<RootProgressHandler> CreateRootProgressHandler(ShowProgress show);
 
 // Handlers and a unit that accept everything and show it to nobody.
 std::shared_ptr<RootProgressHandler> CreateNullRootProgressHandler();

@@ -93,6 +93,26 @@ TEST(Mounts, LeaveNothingWhenTheToolFails) {
     EXPECT_FALSE(fs::exists(provider.Path("mounts/0/1766448000/disk1")));
 }
 
+// One volume of the two was there by then.
+TEST(Mounts, OfAKilledAgentAreMadeAnew) {
+    Provider provider;
+    fs::copy(provider.Path("backups/container-1/disk1"), provider.Path("backups/container-1/disk2"),
+             fs::copy_options::recursive);
+    const fs::path tool = provider.Path("lib/Tessarine/zelvamnt");
+    fs::copy_file(tool, tool.string() + ".real");
+    provider.Write("lib/Tessarine/zelvamnt", R"(#!/bin/sh
+"$0.real" "$@" && cd "$AGENT_DATA" || exit
+[ -e begun ] || { rm -r mounts/101/*/disk2; touch begun; sleep 60; }
+)");
+    const char kPoint[] = R"({"recoveryPoint": 1766880000})";
+    provider.Ask("mount", kPoint, "101", 0);
+    while (!fs::exists(provider.Path("begun")))
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    provider.agent.Stop(SIGKILL);
+    provider.StartAgent();
+    EXPECT_EQ(provider.Ask("mount", kPoint, "101")["result"]["pathes"].size(), 2u);
+}
+
 // The archive has one more backup, before that of the container. The catalogue's row may name the
 // archive instead of the backup.
 TEST(Mounts, OfContainersAreTheirOwnInSharedArchives) {

@@ -293,6 +293,31 @@ TEST_F(RequestsTest, KeepPasswords) {
               plan["options"]["backupOptions"]["archiveProtection"]);
 }
 
+// The server goes on showing what was there before.
+TEST_F(RequestsTest, LeaveAllPlans) {
+    Try({{kWithBackups, "configureBackup",
+          R"({"isEnabled": true, "plan":)"
+          R"( {"options": {"archiveProtection": {"value": {"usePassword": true}}}}})",
+          "{}"}});
+    Json::Value faults, listed;
+    const auto go_on_showing = [&](const std::string& path, const Json::Value& data) {
+        Json::Value& fault = faults.append(Json::objectValue);
+        fault["request"] = "GET /bc/api/xqv/" + path;
+        fault["status"] = 200;
+        fault["times"] = 9;
+        fault["answer"]["data"] = data;
+    };
+    for (const Json::Value& plan : provider.ReadJson("server/plans.json")) {
+        if (plan["name"] == "hostdeck") continue;  // that of the machine
+        listed.append(Json::objectValue)["planId"] = plan["id"];
+        go_on_showing("backup/plans/" + plan["id"].asString(), plan);
+    }
+    go_on_showing("protected_resources", listed);
+    provider.Write("server/faults.json", Json::FastWriter().write(faults));
+    Try({{kWithBackups, "configureBackup", R"({"isEnabled": false})", "{}"}});
+    EXPECT_THAT(provider.ReadText("server/plans.json"), Not(HasSubstr("A1B2C3D4-1010")));
+}
+
 // The container asks for less than the plan does that the machine shares.
 TEST_F(RequestsTest, ChangeNothingForOthers) {
     const auto get_plans = [&] { return provider.ReadJson("server/plans.json"); };

@@ -1,16 +1,10 @@
 #include "archive/format/append_archive.h"
 
 #include "archive/format/reading/input_facades.h"
-#include "archive/format/reading/slice_enumerator.h"
 #include "archive/format/writing/output_facades.h"
 
 namespace ArchiveApi {
 namespace {
-
-Common::ri_file& GetFile(Stream& stream) {
-    if (Common::ri_file* const file = stream.GetIFile()) return *file;
-    throw Common::Error(Messages::InvalidApiUsage);
-}
 
 std::shared_ptr<OutputItem> GetOutputRoot(OutputArchive& output) {
     return output.GetOrCreateItem(ITEM_ID_ROOT, ITEM_ID_ROOT);
@@ -30,14 +24,14 @@ AppendArchiveImpl::AppendArchiveImpl(std::shared_ptr<Stream> metadata, std::shar
                                      uint32_t operation_value)
     : metadata_(std::move(metadata)),
       data_(std::move(data)),
-      options_(std::make_shared<Options>(*this, *CheckArchiveOptions(GetFile(*metadata_)))) {
+      options_(std::make_shared<Options>(*this, *CheckArchiveOptions(metadata_->RequireIFile()))) {
     options_->SetOperationValue(operation_value);
     if (options_->GetArchiveVersion() == 0) options_->SetArchiveVersion(kDefaultFormatVersion);
 }
 
 AppendArchiveImpl::Append::Append(std::shared_ptr<Stream> metadata, std::shared_ptr<Stream> data,
                                   std::shared_ptr<Options> options)
-    : input(GetFile(*metadata), &GetFile(*data), options) {
+    : input(metadata->RequireIFile(), &data->RequireIFile(), options) {
     output.emplace(metadata, data, input, options, true);
     input.SetOutputInvalidateItemsSupp(&output->GetInvalidateSupp());
     if (options->IsLastSessionCheck()) input.CheckLastSessionData();
@@ -81,7 +75,7 @@ void AppendArchiveImpl::Save() {
 // What lies behind the data that items use may have been freed.
 bool AppendArchiveImpl::HasLostData() {
     constexpr uint32_t kDataEnd = 3;
-    RiFilesInputArchive& input = GetAppend().input;
+    RiFilesInputArchive& input = GetInput();
     return !input.GetInputDataStreamManager()->HasUnits(0, input.GetDataSize(kDataEnd));
 }
 
@@ -117,24 +111,10 @@ std::shared_ptr<Item> AppendArchiveImpl::GetMemorizedItem(uint64_t id) {
 // ---- The archive as it was
 
 std::shared_ptr<Item> AppendArchiveImpl::FindSubitem(uint64_t id) {
-    RiFilesInputArchive& input = GetAppend().input;
+    RiFilesInputArchive& input = GetInput();
     const std::lock_guard lock(input.GetMutex());
     if (input.GetInvalidateItemsSupp().IsItemInvalidated(id)) return nullptr;
     return WrapItem(input.GetRoot()->FindSubitem(id));
-}
-
-std::shared_ptr<ItemEnumerator> AppendArchiveImpl::EnumSubitems() {
-    return EnumChildren(GetAppend().input.GetRoot());
-}
-
-std::shared_ptr<Item> AppendArchiveImpl::GetLastSubitem() {
-    RiFilesInputArchive& input = GetAppend().input;
-    const std::lock_guard lock(input.GetMutex());
-    return WrapItem(input.GetRoot()->GetLastChild());
-}
-
-std::shared_ptr<SliceEnumerator> AppendArchiveImpl::EnumSlices() {
-    return std::make_shared<SliceEnumerator>(EnumSubitems(), GetAppend().input);
 }
 
 }  // namespace ArchiveApi

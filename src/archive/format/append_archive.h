@@ -20,19 +20,14 @@ public:
     std::shared_ptr<Item> CreateSubitem() override;
     std::shared_ptr<Item> CreateLinkedSubitem(uint64_t link_to) override;
     std::shared_ptr<Item> FindSubitem(uint64_t id) override;
-    std::shared_ptr<ItemEnumerator> EnumSubitems() override;
     void InvalidateItem() override;  // begins the session, and invalidates nothing
     void Close() override { Save(); }
 
-    bool IsDamaged() override { return GetAppend().input.GetMetadataEnd().IsDamaged(); }
     bool HasLostData() override;
     ArchiveOptions& GetArchiveOptions() override { return *options_; }
     void Save() override;
-    std::shared_ptr<Item> GetLastSubitem() override;
     void MemorizeItem(Item& item) override;
     std::shared_ptr<Item> GetMemorizedItem(uint64_t id) override;
-    std::shared_ptr<SliceEnumerator> EnumSlices() override;
-    std::recursive_mutex& GetMutex() override { return GetAppend().input.GetMutex(); }
 
     uint64_t GetNonresidentDataSize();  // all ones when it can't be told
 
@@ -60,6 +55,7 @@ private:
         std::optional<OutputArchive> output;
     };
     Append& GetAppend();  // opened when it is needed
+    RiFilesInputArchive& GetInput() override { return GetAppend().input; }
 
     const std::shared_ptr<Stream> metadata_, data_;
     const std::shared_ptr<Options> options_;

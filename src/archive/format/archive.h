@@ -7,6 +7,7 @@
 namespace ArchiveApi {
 
 class ArchiveOptions;
+class RiFilesInputArchive;
 class SliceEnumerator;
 
 // Users see two interfaces:
@@ -19,26 +20,30 @@ class SliceEnumerator;
 //                                    OutputArchive          the session that is being written
 //
 // A whole archive is its root item, whose children are the slices, one a backup. What an archive
-// that is only read can't do throws InvalidApiUsage: here that is everything that is not pure.
+// that is only read can't do throws InvalidApiUsage: Save, and what memorizes items.
 class Archive : public Item {
 public:
     uint64_t GetId() final { return ITEM_ID_ROOT; }
     bool IsItemInvalidated() final { return false; }
+    std::shared_ptr<ItemEnumerator> EnumSubitems() final;
 
     // Whether metadata is damaged that may have told of further slices.
-    virtual bool IsDamaged() = 0;
+    bool IsDamaged();
     // Whether the data file was cut, and no backup has succeeded since. Only writers ask for it.
     virtual bool HasLostData() { return false; }
     // May be used as long as the archive.
     virtual ArchiveOptions& GetArchiveOptions() = 0;
     // Ends the session that is being written; the archive has it from now on.
     virtual void Save();
-    virtual std::shared_ptr<Item> GetLastSubitem() = 0;
+    std::shared_ptr<Item> GetLastSubitem();
     // An item that was memorized can be had again by its id, also after its record was written.
     virtual void MemorizeItem(Item& item);
     virtual std::shared_ptr<Item> GetMemorizedItem(uint64_t id);
-    virtual std::shared_ptr<SliceEnumerator> EnumSlices() = 0;
-    virtual std::recursive_mutex& GetMutex() = 0;
+    std::shared_ptr<SliceEnumerator> EnumSlices();
+    std::recursive_mutex& GetMutex();
+
+private:
+    virtual RiFilesInputArchive& GetInput() = 0;  // as it is, without what is being written
 };
 
 }  // namespace ArchiveApi

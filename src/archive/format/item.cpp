@@ -1,5 +1,8 @@
 #include "archive/format/archive.h"
 #include "archive/format/messages.h"
+#include "archive/format/reading/files_input_archive.h"
+#include "archive/format/reading/input_facades.h"
+#include "archive/format/reading/slice_enumerator.h"
 #include "core/common/error.h"
 
 namespace ArchiveApi {
@@ -34,5 +37,23 @@ std::shared_ptr<Item> Item::Clone() { Refuse(); }
 void Archive::Save() { Refuse(); }
 void Archive::MemorizeItem(Item&) { Refuse(); }
 std::shared_ptr<Item> Archive::GetMemorizedItem(uint64_t) { Refuse(); }
+
+std::shared_ptr<ItemEnumerator> Archive::EnumSubitems() {
+    return EnumChildren(GetInput().GetRoot());
+}
+
+bool Archive::IsDamaged() { return GetInput().GetMetadataEnd().IsDamaged(); }
+
+std::shared_ptr<Item> Archive::GetLastSubitem() {
+    RiFilesInputArchive& input = GetInput();
+    const std::lock_guard lock(input.GetMutex());
+    return WrapItem(input.GetRoot()->GetLastChild());
+}
+
+std::shared_ptr<SliceEnumerator> Archive::EnumSlices() {
+    return std::make_shared<SliceEnumerator>(EnumSubitems(), GetInput());
+}
+
+std::recursive_mutex& Archive::GetMutex() { return GetInput().GetMutex(); }
 
 }  // namespace ArchiveApi

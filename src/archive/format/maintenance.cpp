@@ -55,17 +55,15 @@ Error Operation::Execute() {
 }
 
 Error Operation::DoExecute() try {
-    Common::ri_file* const metadata_file = metadata_->GetIFile();
-    Common::ri_file* const data_file = data_->GetIFile();
+    Common::ri_file &metadata_file = metadata_->RequireIFile(), &data_file = data_->RequireIFile();
     uint64_t target_size;
-    if (!metadata_file || !data_file || !target_->GetOFile(target_size))
-        return Error(Messages::InvalidApiUsage);
+    if (!target_->GetOFile(target_size)) return Error(Messages::InvalidApiUsage);
     // It may have taken its place already, and have new backups.
     if (target_->GetIFile()->GetSize() > target_size) return Error(Messages::InvalidApiUsage);
     if (!target_start_) target_start_ = target_size;
     Common::ThrowIfError(target_->ContinueAt(*target_start_));
 
-    RiFilesInputArchive input(*metadata_file, data_file, options_);
+    RiFilesInputArchive input(metadata_file, &data_file, options_);
     options_->current_size = input.GetDataSize(TYPE_DATA_NON_RESIDENT);
     OutputArchive output(target_, data_, input, options_, false);
     if (Error error = work_(output)) return error;

@@ -1,15 +1,9 @@
 #include "archive/format/read_only_archive.h"
 
 #include "archive/format/reading/input_facades.h"
-#include "archive/format/reading/slice_enumerator.h"
 
 namespace ArchiveApi {
 namespace {
-
-Common::ri_file& GetFile(Stream& stream) {
-    if (Common::ri_file* const file = stream.GetIFile()) return *file;
-    throw Common::Error(Messages::InvalidApiUsage);
-}
 
 class EmptyItemEnumerator final : public ItemEnumerator {
 public:
@@ -22,8 +16,8 @@ public:
 InputArchiveImpl::InputArchiveImpl(std::shared_ptr<Stream> metadata, std::shared_ptr<Stream> data)
     : metadata_(std::move(metadata)),
       data_(std::move(data)),
-      options_(CheckArchiveOptions(GetFile(*metadata_))),
-      input_(GetFile(*metadata_), data_ ? &GetFile(*data_) : nullptr, options_) {
+      options_(CheckArchiveOptions(metadata_->RequireIFile())),
+      input_(metadata_->RequireIFile(), data_ ? &data_->RequireIFile() : nullptr, options_) {
     input_.SetOutputInvalidateItemsSupp(&invalidation_);
     if (data_) input_.CheckLastSession(false);
 }
@@ -43,19 +37,6 @@ std::shared_ptr<AttributeEnumerator> InputArchiveImpl::EnumAttributes(uint32_t) 
 std::shared_ptr<Item> InputArchiveImpl::FindSubitem(uint64_t id) {
     const std::lock_guard lock(GetMutex());
     return WrapItem(input_.GetRoot()->FindSubitem(id));
-}
-
-std::shared_ptr<ItemEnumerator> InputArchiveImpl::EnumSubitems() {
-    return EnumChildren(input_.GetRoot());
-}
-
-std::shared_ptr<Item> InputArchiveImpl::GetLastSubitem() {
-    const std::lock_guard lock(GetMutex());
-    return WrapItem(input_.GetRoot()->GetLastChild());
-}
-
-std::shared_ptr<SliceEnumerator> InputArchiveImpl::EnumSlices() {
-    return std::make_shared<SliceEnumerator>(EnumSubitems(), input_);
 }
 
 }  // namespace ArchiveApi

@@ -21,19 +21,16 @@ public:
     std::shared_ptr<AttributeEnumerator> EnumAttributes(uint32_t kind) override;
 
     std::shared_ptr<Item> FindSubitem(uint64_t id) override;
-    std::shared_ptr<ItemEnumerator> EnumSubitems() override;
     void Close() override {}
-    bool IsDamaged() override { return input_.GetMetadataEnd().IsDamaged(); }
     ArchiveOptions& GetArchiveOptions() override { return *options_; }
-    std::shared_ptr<Item> GetLastSubitem() override;
-    std::shared_ptr<SliceEnumerator> EnumSlices() override;
-    std::recursive_mutex& GetMutex() override { return input_.GetMutex(); }
 
     uint16_t GetArchiveVersion() const { return input_.GetArchiveVersion(); }
     void RaiseArchiveVersion(uint16_t version) { input_.RaiseArchiveVersion(version); }
     uint64_t GetNonresidentDataSize() { return input_.GetDataSize(TYPE_DATA_NON_RESIDENT); }
 
 private:
+    RiFilesInputArchive& GetInput() override { return input_; }
+
     const std::shared_ptr<Stream> metadata_, data_;
     const std::shared_ptr<ArchiveOptions> options_;
     OutputInvalidateSupp invalidation_;  // what is declared while the archive is read

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "archive/items/archiver_names.h"
+#include "archive/items/backup_properties.h"
 #include "core/common/exception.h"
 #include "core/common/messages.h"
 
@@ -10,8 +11,6 @@ namespace VizOdiziv {
 namespace {
 
 constexpr char kArchiveSessionInfo[] = "ArchiveSessionInfo";
-constexpr uint32_t kStoredBackupRank = 0;
-constexpr uint32_t kBackupRank = 258;
 
 ArchiveSessionInfo DecodeArchiveSessionInfo(const PropertyValueType& value) {
     const auto record = ExtractPropertyValue<std::vector<uint8_t>>(value);
@@ -27,8 +26,8 @@ ArchiveSessionInfo DecodeArchiveSessionInfo(const PropertyValueType& value) {
 
 ArchiveSessionInfo ReadArchiveSessionInfo(const DataReader& backup, bool only_rank_0) {
     PropertyTree properties;
-    if (only_rank_0 || !TryReadItemProperties(backup, kBackupRank, properties))
-        backup.ReadProperties(kStoredBackupRank, properties);
+    if (only_rank_0 || !TryReadItemProperties(backup, kClientBackupRank, properties))
+        backup.ReadProperties(kBackupPropertiesRank, properties);
     auto info = DecodeArchiveSessionInfo(GetTreeProperty(properties, kArchiveSessionInfo));
     const auto backup_method = FindTreeProperty<uint32_t>(properties, "BackupMethod").value_or(0);
     for (ArchiverInfo& archiver : info.Archivers) FillArchiverNames(archiver, backup_method);
@@ -37,8 +36,8 @@ ArchiveSessionInfo ReadArchiveSessionInfo(const DataReader& backup, bool only_ra
 
 bool HasArchiveSessionInfo(const DataReader& backup) {
     PropertyTree properties;
-    return (TryReadItemProperties(backup, kBackupRank, properties) ||
-            TryReadItemProperties(backup, kStoredBackupRank, properties)) &&
+    return (TryReadItemProperties(backup, kClientBackupRank, properties) ||
+            TryReadItemProperties(backup, kBackupPropertiesRank, properties)) &&
            properties.contains(kArchiveSessionInfo);
 }
 

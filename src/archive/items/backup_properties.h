@@ -6,6 +6,7 @@
 namespace VizOdiziv {
 
 constexpr uint32_t kBackupPropertiesRank = 0;  // where they are, unless something else is said
+constexpr uint32_t kClientBackupRank = 258;    // as which clients may ask for that one
 
 constexpr char kSessionIdProperty[] = "SessionId";  // GUID: of the archive session that wrote it
 constexpr char kBackupIdProperty[] = "BackupId";    // GUID: for clients

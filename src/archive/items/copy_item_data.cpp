@@ -6,7 +6,6 @@
 namespace VizOdiziv {
 namespace {
 
-constexpr uint32_t kLastStoredRank = 255;
 constexpr uint32_t kSecondDeduplicatedRank = 0x10001;
 constexpr uint64_t kBlockSize = 1 << 20;
 

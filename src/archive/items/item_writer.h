@@ -70,10 +70,10 @@ public:
     void WriteBlob(const BlobData& blob) override { writer_->WriteBlob(blob); }
     std::shared_ptr<PathBuilder> GetPath() override { return writer_->GetPath(); }
     std::shared_ptr<ItemWriter> CreateChild(uint32_t rank, const ItemUid& uid) override {
-        return writer_->CreateChild(rank, uid);
+        return WrapChild(writer_->CreateChild(rank, uid), rank, uid);
     }
     std::shared_ptr<ItemWriter> CreateReferencedChild(uint32_t rank, const ItemUid& uid) override {
-        return writer_->CreateReferencedChild(rank, uid);
+        return WrapChild(writer_->CreateReferencedChild(rank, uid), rank, uid);
     }
     void AddChildReference(const ItemUid& uid) override { writer_->AddChildReference(uid); }
     void RemoveChild(const Common::String& name) override { writer_->RemoveChild(name); }
@@ -81,6 +81,12 @@ public:
     void Close() override { writer_->Close(); }
 
 protected:
+    // The children that the two operations above create pass through this.
+    virtual std::shared_ptr<ItemWriter> WrapChild(std::shared_ptr<ItemWriter> child, uint32_t,
+                                                  const ItemUid&) {
+        return child;
+    }
+
     const std::shared_ptr<ItemWriter> writer_;
 };
 

@@ -18,16 +18,4 @@ void BackupTimeOverridingItemWriter::WriteProperties(uint32_t rank,
     writer_->WriteProperties(rank, changed);
 }
 
-std::shared_ptr<ItemWriter> BackupTimeOverridingItemWriter::CreateChild(uint32_t rank,
-                                                                        const ItemUid& uid) {
-    return std::make_shared<BackupTimeOverridingItemWriter>(writer_->CreateChild(rank, uid), rank,
-                                                            backup_time_);
-}
-
-std::shared_ptr<ItemWriter> BackupTimeOverridingItemWriter::CreateReferencedChild(
-    uint32_t rank, const ItemUid& uid) {
-    return std::make_shared<BackupTimeOverridingItemWriter>(
-        writer_->CreateReferencedChild(rank, uid), rank, backup_time_);
-}
-
 }  // namespace VizOdiziv

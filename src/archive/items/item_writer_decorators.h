@@ -34,11 +34,15 @@ public:
         : ItemWriterDelegate(std::move(writer)), rank_(rank), backup_time_(backup_time) {}
 
     void WriteProperties(uint32_t rank, const PropertyTree& properties) override;
-    std::shared_ptr<ItemWriter> CreateChild(uint32_t rank, const ItemUid& uid) override;
-    std::shared_ptr<ItemWriter> CreateReferencedChild(uint32_t rank, const ItemUid& uid) override;
     void AddChild(const ChildItemData& child) override { ItemWriter::AddChild(child); }
 
 private:
+    std::shared_ptr<ItemWriter> WrapChild(std::shared_ptr<ItemWriter> child, uint32_t rank,
+                                          const ItemUid&) override {
+        return std::make_shared<BackupTimeOverridingItemWriter>(std::move(child), rank,
+                                                                backup_time_);
+    }
+
     const uint32_t rank_;
     const int64_t backup_time_;
 };

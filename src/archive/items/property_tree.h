@@ -22,9 +22,10 @@ using PropertyValueType =
 // and many entries in no order go in together, by the constructor for a range.
 using PropertyTree = boost::container::flat_map<std::string, PropertyValueType, std::less<>>;
 
-// All properties of an item by their rank. Rank 0x10000 holds what is computed, not stored.
+// All properties of an item by their rank. Those above the last stored one are computed, mostly as
+// rank 0x10000.
 using PropertySets = std::map<uint32_t, PropertyTree>;
-constexpr uint32_t kComputedPropertiesRank = 0x10000;
+constexpr uint32_t kLastStoredRank = 255, kComputedPropertiesRank = 0x10000;
 
 // The value as another type: uint64_t, uint32_t, an enumeration, bool, or one of those above.
 // Numbers and flags become decimal texts and back, bytes become what they hold in memory. Throws

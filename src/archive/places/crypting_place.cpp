@@ -79,8 +79,7 @@ public:
         auto file = place_->OpenForReadWrite(name, flags);
         // The file may also have an end that the place gave the stream, and more.
         const auto stream = place_->OpenForRead(name, flags | STREAM_COMMITTED);
-        const uint64_t size = stream->GetSize();
-        Common::EnsureFileObjectValid(*stream);
+        const uint64_t size = Common::GetFileSize(*stream);
         return CreateCryptingRIOFile(std::move(file), password, algorithm_, size);
     }
 

@@ -1,5 +1,6 @@
 #include "archive/places/guarded_place.h"
 
+#include "core/file/file_checks.h"
 #include "core/threads/mutex.h"
 #include "io/files/file_delegate.h"
 
@@ -32,12 +33,10 @@ public:
 
     void Read(void* buffer, size_t size, size_t& count) override {
         count = 0;
-        try {
+        Common::KeepErrorOf(*this, [&] {
             canceller_->ThrowIfCanceled();
             FileDelegate::Read(buffer, size, count);
-        } catch (const Common::Error& error) {
-            this->SetError(error);
-        }
+        });
     }
 
 private:

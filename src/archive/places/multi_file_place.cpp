@@ -54,8 +54,7 @@ Archive OpenArchive(const std::shared_ptr<BackupStreamAccessor>& accessor,
         return {data, std::make_shared<ArchiveMeta>(data, GetSizeOfOtherStreams)};
     }
     const std::shared_ptr<ri_file> file = data->OpenForRead();
-    const uint64_t size = file->GetSize();
-    Common::EnsureFileObjectValid(*file);
+    const uint64_t size = Common::GetFileSize(*file);
     StreamDescription description;
     const auto payload = OpenStreamReader(file, description);
     const auto meta = std::make_shared<ArchiveMeta>(*payload, size, data, GetSizeOfOtherStreams,
@@ -72,8 +71,7 @@ void CheckGenerationStream(BackupStreamAccessor& accessor, const String& name) {
     constexpr uint64_t kLargestSize = 4096;
     if (!accessor.DoesStreamExist(name)) return;
     const auto file = accessor.OpenStream(name, 0)->OpenForRead();
-    const uint64_t size = file->GetSize();
-    Common::ThrowIfFileFailed(*file);
+    const uint64_t size = Common::GetFileSize(*file);
     if (size <= kLargestSize) {
         const auto end = FindLastStreamEnd(*file, 0, size);
         if (!end || end->description.Kind == KIND_DATA) return;
@@ -236,8 +234,7 @@ std::shared_ptr<ri_file> MappingArchivePlace::OpenFile(const ArchiveStreamMetaEn
         CheckStreamHeader(*meta_, KIND_DATA, description);
         return payload;
     } catch (const Error& error) {
-        const uint64_t size = file->GetSize();
-        Common::ThrowIfFileFailed(*file);
+        const uint64_t size = Common::GetFileSize(*file);
         const auto is_own = [&](const StreamEnd& end) {
             return end.description.Name == stream.Name &&
                    IsStreamHeaderOfArchive(*meta_, KIND_DATA, end.description);
@@ -260,8 +257,7 @@ std::shared_ptr<ri_file> MappingArchivePlace::OpenForRead(const String& name, ui
     StreamDescription description;
     const std::shared_ptr<ri_file> file = OpenFile(stream, description);
     if (!(flags & STREAM_COMMITTED)) return file;
-    const uint64_t size = file->GetSize();
-    Common::ThrowIfFileFailed(*file);
+    const uint64_t size = Common::GetFileSize(*file);
     if (size <= stream.Size) return file;
     // Others may have counted the size in another way. Then no end stands there.
     const auto end = FindLastStreamEnd(
@@ -292,8 +288,7 @@ std::shared_ptr<rio_file> MappingArchivePlace::OpenForReadWrite(const String& na
     OpenFile(stream, description);
     description.Version = kStreamDescriptionVersion;
     const auto file = accessor_->OpenStream(stream.RealName, 0)->OpenForWrite();
-    const uint64_t size = file->GetSize();
-    Common::EnsureFileObjectValid(*file);
+    const uint64_t size = Common::GetFileSize(*file);
     written_->Take(stream.RealName, size);
     stream.Size = size;  // with the old end, which stays where it is
     return CreateStreamAppender(CreateStreamWriter(file, description), written_, stream, size);
@@ -366,8 +361,7 @@ void MappingArchivePlace::Commit(const std::optional<Common::Guid>& session_id, 
 // to that, and with them their names: backup_stream.h.
 void MappingArchivePlace::SaveMeta(const std::optional<Common::Guid>& session_id) {
     const std::shared_ptr<rio_file> file = data_->OpenForWrite();
-    const uint64_t start = file->GetSize();
-    Common::EnsureFileObjectValid(*file);
+    const uint64_t start = Common::GetFileSize(*file);
     if (session_id)
         meta_->AddSession({*session_id, written_->GetAddedSize(), start});
     else if (meta_->HasSessions())

@@ -27,7 +27,7 @@ public:
                           std::shared_ptr<BackupStreamAccessor> accessor,
                           std::shared_ptr<TapeSliceEnumerator> slices,
                           std::shared_ptr<ArchiveLock> lock, uint32_t mode, bool is_cached,
-                          std::function<void(ArchivePlace&, const String&)> remover)
+                          StorageRemover remover)
         : is_read_only_(IsReadMode(mode)),
           remover_(std::move(remover)),
           slices_(std::move(slices)),
@@ -140,7 +140,7 @@ private:
     }
 
     const bool is_read_only_;
-    const std::function<void(ArchivePlace&, const String&)> remover_;
+    const StorageRemover remover_;
     const std::shared_ptr<TapeSliceEnumerator> slices_;
     std::shared_ptr<ArchiveLock> lock_;  // goes after those below
     std::shared_ptr<AppArchiveData> data_;
@@ -160,7 +160,7 @@ RawStreamArchivePlace* FindRawStreamPlace(ArchivePlace& outermost) {
 std::unique_ptr<ArchivePlace> CreateRawStreamArchivePlace(
     std::shared_ptr<AppArchiveData> data, std::shared_ptr<BackupStreamAccessor> accessor,
     std::shared_ptr<TapeSliceEnumerator> slices, std::shared_ptr<ArchiveLock> lock, uint32_t mode,
-    bool is_cached, std::function<void(ArchivePlace& place, const String& name)> remover) {
+    bool is_cached, StorageRemover remover) {
     return std::make_unique<RawStreamArchivePlace>(std::move(data), std::move(accessor),
                                                    std::move(slices), std::move(lock), mode,
                                                    is_cached, std::move(remover));

@@ -9,17 +9,20 @@
 
 namespace VizOdiziv {
 
+// Deletes what the storage in a place holds, for a whole archive that is to go. The name is that of
+// its data.
+using StorageRemover = std::function<void(ArchivePlace& place, const Common::String& name)>;
+
 // The place of archives whose streams are files of the same names, without metadata of its own.
 // What is written is there at once; a commit adds nothing.
 //
-// With `is_cached`, streams opened as STREAM_CACHED are read from a copy on this machine. `remover`
-// deletes what the storage in the place holds, when the whole archive is to go.
+// With `is_cached`, streams opened as STREAM_CACHED are read from a copy on this machine.
 //
 // Waits for the lock, unless it is held.
 std::unique_ptr<ArchivePlace> CreateRawStreamArchivePlace(
     std::shared_ptr<AppArchiveData> data, std::shared_ptr<BackupStreamAccessor> accessor,
     std::shared_ptr<TapeSliceEnumerator> slices, std::shared_ptr<ArchiveLock> lock, uint32_t mode,
-    bool is_cached, std::function<void(ArchivePlace& place, const Common::String& name)> remover);
+    bool is_cached, StorageRemover remover);
 
 // For those who know only the outermost place around one of this kind; without one these do
 // nothing.

@@ -98,11 +98,7 @@ public:
         pending_.reset();
     }
 
-    uint64_t GetEnd() {
-        const uint64_t end = writer_->GetSize();
-        Common::ThrowIfFileFailed(*writer_);
-        return end;
-    }
+    uint64_t GetEnd() { return Common::GetFileSize(*writer_); }
 
     rio_file& GetWriter() const { return *writer_; }
 
@@ -129,25 +125,18 @@ public:
 
     void Write(const void* buffer, size_t size, size_t& count) override {
         count = 0;
-        try {
+        Common::KeepErrorOf(*this, [&] {
             if (HasError()) return;
             GetController();
             const auto backups = backups_.lock();
             if (backups && !are_dependencies_written_)
                 are_dependencies_written_ = backups->WriteBackupDependencies(*this);
-        } catch (const Error& error) {
-            return SetError(error);
-        }
-        OFileDelegate::Write(buffer, size, count);
+            OFileDelegate::Write(buffer, size, count);
+        });
     }
 
     void Flush() override {
-        if (HasError()) return;
-        try {
-            GetController()->CommitStream();
-        } catch (const Error& error) {
-            SetError(error);
-        }
+        if (IsOk()) Common::KeepErrorOf(*this, [this] { GetController()->CommitStream(); });
     }
 
 private:
@@ -271,8 +260,7 @@ void SingleStreamArchivePlace::OpenArchiveForRead() {
 // Gives null when no session has ended in the file.
 std::shared_ptr<ArchiveMeta> SingleStreamArchivePlace::ReadArchiveMetadata(
     const std::shared_ptr<ri_file>& file) {
-    const uint64_t size = file->GetSize();
-    Common::EnsureFileObjectValid(*file);
+    const uint64_t size = Common::GetFileSize(*file);
     const auto read = [&](const StreamEnd& end) {
         const auto payload = CreateLimitedRiFile(file, 0, end.payload_size);
         return std::make_shared<ArchiveMeta>(
@@ -305,8 +293,7 @@ void SingleStreamArchivePlace::OpenArchiveForWrite(Backup::BackupLocation* locat
     if (data.Exists()) {
         const EnumeratingScope scope(location);
         const std::shared_ptr<ri_file> file = data.OpenForRead();
-        session_start_ = file->GetSize();
-        Common::EnsureFileObjectValid(*file);
+        session_start_ = Common::GetFileSize(*file);
         if (session_start_ != 0) meta_ = ReadArchiveMetadata(file);
         if (session_start_ != 0 && !meta_ && !IsOpenMode3(mode))
             throw Error(Messages::StreamFormatNotRecognized);
@@ -332,8 +319,7 @@ std::shared_ptr<rio_file> SingleStreamArchivePlace::OpenForReadWrite(const Strin
     const std::shared_ptr<StreamWriteController>& controller = GetWriteController();
     controller->EnsureIdle();
     const std::shared_ptr<ri_file> file = data_->OpenForRead();
-    const uint64_t size = file->GetSize();
-    Common::EnsureFileObjectValid(*file);
+    const uint64_t size = Common::GetFileSize(*file);
     return CreateCombinedRioFile(CreateLimitedRiFile(file, stream.Offset, size - stream.Offset),
                                  MakeStreamWriter(name));
 }

@@ -40,11 +40,7 @@ public:
         const uint64_t size = GetDelegatee().SeekRel(0);
         streams_->Release(stream_.RealName, size, IsOk());
         if (HasError()) return;
-        try {
-            streams_->Publish(stream_, int64_t(size - old_size_));
-        } catch (const Error& error) {
-            SetError(error);
-        }
+        Common::KeepErrorOf(*this, [&] { streams_->Publish(stream_, int64_t(size - old_size_)); });
     }
 
     void Truncate(int64_t) override { SetNotSupported(); }

@@ -7,7 +7,6 @@
 #include "archive/sessions/remote/agent_connection.h"
 #include "archive/sessions/remote/remote_bridge.h"
 #include "core/common/exception.h"
-#include "core/text/strict_utf8.h"
 #include "core/uri/uri.h"
 
 namespace VizOdiziv {

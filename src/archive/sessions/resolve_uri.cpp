@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "archive/items/archiver_names.h"
 #include "archive/sessions/backup_applications.h"
 #include "archive/sessions/messages.h"
 #include "backup/volume_names.h"
@@ -83,21 +84,12 @@ void ThrowIfFailed(const Error& error, const Common::ErrorText& text, Common::He
 
 // The one application that has archives of this kind.
 std::set<std::string> GetApplicationsOfKind(uint32_t archive_kind) {
-    switch (archive_kind) {
-        case 4:
-        case 5:
-            return {"9127E80B-C6C3-4bbf-817D-517E4CE428FC"};
-        case 7:
-            return {"BC3DA61F-A909-4A22-852E-81B3D92A4B94"};
-        case 8:
-            return {"0AB8D017-65DB-4B8C-8500-41BC300E7DA3"};
-        case 9:
-            return {"02AC1E0B-C6C3-4bbf-817D-517E4CE428FC"};
-        case 11:
-            return {"0BCBD793-282C-4216-B5ED-9306EDF3A302"};
-        default:
-            return {};
-    }
+    static const std::map<uint32_t, String> archivers = {{4, u"msex_db"}, {5, u"msex_db"},
+                                                         {7, u"mssql"},   {8, u"sst"},
+                                                         {9, u"oracle"},  {11, u"mysql"}};
+    const auto found = archivers.find(archive_kind);
+    if (found == archivers.end()) return {};
+    return {FindArchiverByShortName(found->second)->ApplicationId};
 }
 
 String ExtractUri(const SliceLocation& location) {

@@ -66,11 +66,9 @@ uint64_t EstimateSize(const WriteOperation& operation) {
 void WriteOperationsBatch::Add(WriteOperation operation) {
     DataSize += EstimateSize(operation);
     Kinds.push_back(WriteOperationKind(operation.index()));
-    const auto lists = std::tie(CreateItems, UpdateItems, CloseItems, CreateBlobs, AppendBlobs,
-                                CloseBlobs, AddItems, AddBlobs);
     std::visit(
-        [&]<class Operation>(Operation& added) {
-            std::get<std::vector<Operation>&>(lists).push_back(std::move(added));
+        [this]<class Operation>(Operation& added) {
+            std::get<std::vector<Operation>&>(GetLists()).push_back(std::move(added));
         },
         operation);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <tuple>
 #include <variant>
 
 #include "archive/items/item_writer.h"
@@ -105,6 +106,11 @@ struct WriteOperationsBatch {
     uint64_t DataSize = 0;  // the estimates of what Add has added
 
     void Add(WriteOperation operation);
+
+    auto GetLists() {  // in the order of the kinds
+        return std::tie(CreateItems, UpdateItems, CloseItems, CreateBlobs, AppendBlobs, CloseBlobs,
+                        AddItems, AddBlobs);
+    }
 };
 
 }  // namespace VizOdiziv

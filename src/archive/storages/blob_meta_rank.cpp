@@ -37,14 +37,12 @@ public:
     void WriteProperties(uint32_t rank, const PropertyTree& properties) override {
         writer_->WriteProperties(GetStoredRank(rank), properties);
     }
-    std::shared_ptr<ItemWriter> CreateChild(uint32_t rank, const ItemUid& uid) override {
-        return CreateConvertingBlobMetaRankItemWriter(writer_->CreateChild(rank, uid));
-    }
-    std::shared_ptr<ItemWriter> CreateReferencedChild(uint32_t rank, const ItemUid& uid) override {
-        return CreateConvertingBlobMetaRankItemWriter(writer_->CreateReferencedChild(rank, uid));
-    }
-    // By the operations above, which convert the child's properties too.
+    // By CreateChild, so that the child's properties are converted, too.
     void AddChild(const ChildItemData& child) override { ItemWriter::AddChild(child); }
+    std::shared_ptr<ItemWriter> WrapChild(std::shared_ptr<ItemWriter> child, uint32_t,
+                                          const ItemUid&) override {
+        return CreateConvertingBlobMetaRankItemWriter(std::move(child));
+    }
 };
 
 }  // namespace

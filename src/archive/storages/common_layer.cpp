@@ -170,11 +170,11 @@ public:
 
     std::shared_ptr<ItemWriter> CreateChild(uint32_t rank, const ItemUid& uid) override {
         CheckTime(uid);
-        return WrapChild(writer_->CreateChild(rank, uid), uid);
+        return ItemWriterDelegate::CreateChild(rank, uid);
     }
     std::shared_ptr<ItemWriter> CreateReferencedChild(uint32_t rank, const ItemUid& uid) override {
         CheckTime(uid);
-        return WrapChild(writer_->CreateReferencedChild(rank, uid), uid);
+        return ItemWriterDelegate::CreateReferencedChild(rank, uid);
     }
     // By CreateChild, or the backup would get no ids.
     void AddChild(const ChildItemData& child) override { ItemWriter::AddChild(child); }
@@ -197,7 +197,8 @@ private:
         }
     }
 
-    std::shared_ptr<ItemWriter> WrapChild(std::shared_ptr<ItemWriter> child, const ItemUid& uid) {
+    std::shared_ptr<ItemWriter> WrapChild(std::shared_ptr<ItemWriter> child, uint32_t,
+                                          const ItemUid& uid) override {
         if (uid.ItemType != kSessionItemType) return child;
         if (converts_blob_meta_) child = CreateConvertingBlobMetaRankItemWriter(std::move(child));
         return std::make_shared<CommonSessionItemWriter>(std::move(child), rules_);

@@ -89,12 +89,18 @@ SecretBytes IteratedSha256(Bytes text, Bytes salt) {
     return digest;
 }
 
-SecretBytes DeriveKey(Bytes password, Bytes salt, const DerivationParameters& parameters) {
+uint32_t CountRounds(const DerivationParameters& parameters) {
     constexpr int kMaxLogarithm = 24;
     const auto [logarithm, r, p, zero] = parameters;
-    if (zero != 0 || logarithm < 1 || logarithm > kMaxLogarithm) return {};
-    if (r == 0 && p == 0) return Pbkdf2HmacSha256(password, salt, 1 << logarithm);
-    if (r == 0 || p == 0 || r * p > 1 << (kMaxLogarithm - logarithm)) return {};
+    if (zero != 0 || logarithm < 1 || logarithm > kMaxLogarithm) return 0;
+    const int factor = r == 0 && p == 0 ? 1 : r * p;
+    return factor > 1 << (kMaxLogarithm - logarithm) ? 0 : factor << logarithm;
+}
+
+SecretBytes DeriveKey(Bytes password, Bytes salt, const DerivationParameters& parameters) {
+    if (CountRounds(parameters) == 0) return {};
+    const auto [logarithm, r, p, zero] = parameters;
+    if (r == 0) return Pbkdf2HmacSha256(password, salt, 1 << logarithm);
     return Scrypt(password, salt, size_t{1} << logarithm, r, p);
 }
 

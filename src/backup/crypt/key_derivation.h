@@ -14,6 +14,9 @@ namespace Crypto {
 //     scrypt    logarithm of N | r | p | 0
 using DerivationParameters = std::array<uint8_t, 4>;
 
+// How long it takes; 2^24 are some seconds. 0 for parameters out of bounds.
+uint32_t CountRounds(const DerivationParameters& parameters);
+
 // Nothing for parameters out of bounds.
 SecretBytes DeriveKey(std::span<const uint8_t> password, std::span<const uint8_t> salt,
                       const DerivationParameters& parameters);

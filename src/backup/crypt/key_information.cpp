@@ -68,6 +68,12 @@ size_t GetKeyLength(const KeyEntry& entry) {
     return entry.data.size() < parameters ? 0 : (entry.data.size() - parameters) / 2;
 }
 
+DerivationParameters GetParameters(const KeyEntry& entry) {
+    DerivationParameters parameters;
+    std::ranges::copy(Bytes(entry.data).last(parameters.size()), parameters.begin());
+    return parameters;
+}
+
 std::array<uint8_t, kCheckValueSize> GetCheckValue(Bytes key, Bytes random) {
     const SecretBytes digest =
         IteratedSha256(RunAes(CryptEngineAES::kEncrypt, key, {}, random), random);
@@ -125,15 +131,19 @@ bool HasPasswordForm(const KeyEntry& entry) {
            IsValidAesKeyLength(GetKeyLength(entry));
 }
 
+uint32_t CountRounds(const KeyEntry& entry) {
+    constexpr uint32_t kOldRounds = 1000;
+    if (!HasPasswordForm(entry)) return 0;
+    return entry.type == KeyEntry::kPassword ? CountRounds(GetParameters(entry)) : kOldRounds;
+}
+
 SecretBytes UnprotectKey(const KeyEntry& entry, const SecretBytes& password) {
     if (!HasPasswordForm(entry)) return {};
     const size_t length = GetKeyLength(entry);
     const Bytes data = entry.data, salt = data.first(length);
     SecretBytes derived;
     if (entry.type == KeyEntry::kPassword) {
-        DerivationParameters parameters;
-        std::ranges::copy(data.last(parameters.size()), parameters.begin());
-        derived = DeriveKey(password, salt, parameters);
+        derived = DeriveKey(password, salt, GetParameters(entry));
         if (derived.empty()) return {};
     } else {
         derived = IteratedSha256(password, salt);

@@ -44,6 +44,7 @@ KeyEntry ProtectKey(std::span<const uint8_t> key, const SecretBytes& password,
 // The key, which only a check tells from a wrong one; nothing from an entry that can't be used.
 SecretBytes UnprotectKey(const KeyEntry& entry, const SecretBytes& password);
 bool HasPasswordForm(const KeyEntry& entry);
+uint32_t CountRounds(const KeyEntry& entry);  // that it takes to try a password
 
 KeyEntry MakeKeyCheck(std::span<const uint8_t> key);
 bool PassesKeyCheck(const KeyEntry& check, std::span<const uint8_t> key);

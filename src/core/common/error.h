@@ -104,5 +104,8 @@ private:
 
 // Adds the C library's error as the reason.
 Error& AddPosixError(Error& error, int error_number, Here here = {});
+inline Error AddPosixError(Error&& error, int error_number, Here here = {}) {
+    return AddPosixError(error, error_number, here);
+}
 
 }  // namespace Common

@@ -31,4 +31,15 @@ constexpr uint32_t kForeignExceptionCode = 0xFFF3;
 // loops, which may let nothing out. Only the cancellation of the thread continues.
 Error ConvertAnyExceptionToError(const Error& outer = {});
 
+// Makes a call and gives what it throws.
+template <class Call>
+Error CatchError(const Call& call) {
+    try {
+        call();
+        return {};
+    } catch (...) {
+        return ConvertAnyExceptionToError();
+    }
+}
+
 }  // namespace Common

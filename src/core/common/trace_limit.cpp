@@ -23,6 +23,8 @@ Counts& GetCounts() {
 // A usual request has many texts, but no errors.
 size_t GetLimit(int32_t level) { return level < 3 ? 500 : 20; }
 
+constexpr size_t kLongestText = 8192;
+
 }  // namespace
 
 thread_local const std::string* TraceLimit::source_ = nullptr;
@@ -33,6 +35,10 @@ bool TraceLimit::Admits(int32_t level) {
     if (!source_) return true;
     const std::lock_guard lock(GetCounts().mutex);
     return ++GetCounts().entries[{level, *source_}] <= GetLimit(level);
+}
+
+String TraceLimit::Shorten(const String& text) {
+    return source_ ? text.substr(0, kLongestText) : text;
 }
 
 void TraceLimit::StartMinute() {

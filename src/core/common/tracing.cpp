@@ -42,7 +42,8 @@ bool TraceError(int32_t level, const Error& error) {
 
 void TraceText(int32_t level, const String& text) {
     if (TraceLimit::Admits(level))
-        Logging_GetTracer()->WriteText(nullptr, level, 0, 0, Indent(text).c_str());
+        Logging_GetTracer()->WriteText(nullptr, level, 0, 0,
+                                       Indent(TraceLimit::Shorten(text)).c_str());
 }
 
 void RegisterTraceLogic(TraceLogic& logic) { Logics().insert(&logic); }
@@ -89,7 +90,8 @@ Bind::~Bind() {
 void Bind::WriteText(int32_t level, uint32_t id1, uint32_t id2, const Common::String& text) {
     if (Common::TraceLimit::Admits(level))
         Logging_GetTracer()->WriteText(nullptr, level, static_cast<uint16_t>(id1),
-                                       static_cast<uint16_t>(id2), Common::Indent(text).c_str());
+                                       static_cast<uint16_t>(id2),
+                                       Common::Indent(Common::TraceLimit::Shorten(text)).c_str());
 }
 
 void Bind::WriteError(int32_t level, const Common::Error& error) {

@@ -20,11 +20,11 @@ inline void TraceErrorAtLevel4(const Error& error) { TraceError(4, error); }
 
 // Makes a call whose failure concerns nobody but the log.
 template <class Call>
-void TraceExceptionOf(const Call& call) {
+void TraceExceptionOf(const Call& call, int32_t level = 1) {
     try {
         call();
     } catch (...) {
-        TraceErrorAtLevel1(ConvertAnyExceptionToError());
+        TraceError(level, ConvertAnyExceptionToError());
     }
 }
 

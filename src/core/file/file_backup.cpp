@@ -3,6 +3,7 @@
 #include <linux/limits.h>
 #include <sys/xattr.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "core/common/exception.h"
@@ -38,10 +39,13 @@ void WriteChunk(ChunkWriter& writer, ChunkKind kind, const std::string& bytes) {
     Write(*CreateChunk(writer, kind), bytes);
 }
 
-void BackupPlainStream(i_file& file, Chunk& chunk, BackupCallback* callback) {
-    for (uint64_t total = 0;;) {
+// Ends where the file ended before: an archive in the folder that is backed up grows with each byte
+// that is read of it. Files that the system makes up while they are read show no size.
+void BackupPlainStream(i_file& file, uint64_t size, Chunk& chunk, BackupCallback* callback) {
+    const uint64_t end = size == 0 ? ~uint64_t{0} : size;
+    for (uint64_t total = 0; total < end;) {
         ThrowIfCanceled(callback);
-        const auto buffer = chunk.Allocate(kPieceSize);
+        const auto buffer = chunk.Allocate(std::min<uint64_t>(kPieceSize, end - total));
         size_t count = 0;
         file.Read(buffer->base + buffer->offset, buffer->length, count);
         ThrowIfError(file.TakeError());
@@ -93,7 +97,7 @@ void WriteCommonChunks(i_dir::iterator& entry, i_file* data, const BkupIoctlRequ
     }
     if (data) {
         const auto chunk = CreateChunk(*request.Writer, ChunkKind::PlainData);
-        BackupPlainStream(*data, *chunk, request.Callback);
+        BackupPlainStream(*data, entry.GetEntrySize(), *chunk, request.Callback);
     }
     if (only_data) return;
 
@@ -176,12 +180,7 @@ void ThrowIfCanceled(BackupCallback* callback, Here here) {
 }
 
 Error PosixBackupEntry(posix_dir& directory, const BkupIoctlRequest& request) {
-    try {
-        BackupEntry(directory, request);
-        return {};
-    } catch (...) {
-        return ConvertCurrentExceptionToError();
-    }
+    return CatchError([&] { BackupEntry(directory, request); });
 }
 
 }  // namespace Common

@@ -21,6 +21,12 @@ bool IsEndOfFileError(file_object& object) {
 
 void ThrowIfFileFailed(file_object& object) { ThrowIfError(object.TakeError()); }
 
+uint64_t GetFileSize(sized_file& file, Here here) {
+    const uint64_t size = file.GetSize();
+    EnsureFileObjectValid(file, here);
+    return size;
+}
+
 void EnsureFileObjectNotNull(const file_object* object, Here here) {
     if (!object)
         throw Error(RaisedText(Messages::InvalidFile, here))

@@ -6,8 +6,8 @@
 // object, which can be used again, and make it the reason of one raised at the caller's place.
 //
 //     const auto file = EnsureOpenedFileObject(directory.OpenI(name, kShared), directory);
-//     const uint64_t size = file->GetSize();
-//     EnsureFileObjectValid(*file);
+//     directory.Remove(name);
+//     EnsureFileObjectValid(directory);
 //
 // OpenCurrentDirectory, from which paths are opened, needs none: it can't fail. Reads, writes and
 // seeks that throw by themselves are in checked_operations.h.
@@ -22,6 +22,20 @@ bool IsEndOfFileError(file_object& object);
 
 // Throws the object's error as it is.
 void ThrowIfFileFailed(file_object& object);
+
+// Throws InvalidFile when the file can't tell it.
+uint64_t GetFileSize(sized_file& file, Here here = {});
+
+// The other way round, for file objects that are made with what throws: makes the call, and leaves
+// its error in the object.
+template <class Call>
+void KeepErrorOf(file_object& object, const Call& call) {
+    try {
+        call();
+    } catch (const Error& error) {
+        object.SetError(error);
+    }
+}
 
 // Throws InvalidFile if there is no object.
 void EnsureFileObjectNotNull(const file_object* object, Here here = {});

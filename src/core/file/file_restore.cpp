@@ -480,14 +480,9 @@ Error PosixRestoreEntry(posix_dir& directory, const RstrIoctlRequest& request) {
     if (request.Name == u".." || request.Name.find(u'/') != String::npos)
         return Error(Messages::InvalidUsage);
     RestoreTarget target(directory, request.Name);
-    try {
-        RestoreChunkProcessor(target, request).DoRestore();
-        return {};
-    } catch (...) {
-        const Error error = ConvertCurrentExceptionToError();
-        target.Remove();
-        return error;
-    }
+    const Error error = CatchError([&] { RestoreChunkProcessor(target, request).DoRestore(); });
+    if (error) target.Remove();
+    return error;
 }
 
 }  // namespace Common

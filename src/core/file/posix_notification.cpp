@@ -8,7 +8,6 @@
 #include <list>
 #include <mutex>
 
-#include "core/common/exception.h"
 #include "core/common/safe_assert.h"
 #include "core/common/tracing.h"
 #include "core/threads/thread.h"
@@ -102,11 +101,7 @@ void posix_notification::Watcher::Report(posix_notification& watch,
     std::shared_ptr<NotificationSink> sink = watch.sink_;
     std::shared_ptr<i_dir> directory = watch.directory_;
     lock.unlock();
-    try {
-        sink->OnChange(*directory);
-    } catch (...) {
-        TraceErrorAtLevel4(ConvertAnyExceptionToError());  // it must not end the agent
-    }
+    TraceExceptionOf([&] { sink->OnChange(*directory); }, 4);
     sink.reset();
     directory.reset();
     lock.lock();

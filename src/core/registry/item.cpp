@@ -1,17 +1,16 @@
 #include "core/registry/item.h"
 
-#include "core/text/case_mapping.h"
+#include "core/text/string_utils.h"
 
 namespace Common::Registry {
 
 std::unique_ptr<ItemIterator> Item::Find(Sort sort, const String& name) {
-    String wanted = name;
-    ToUpperCase(wanted);
+    const String wanted = ToUpper(name);
     auto entry = CreateIterator();
     for (; entry->IsValid(); entry->Next()) {
         if (entry->GetSort() != sort) continue;
-        String found = entry->GetName();
-        if (found == name || (ToUpperCase(found) && found == wanted)) return entry;
+        const String found = entry->GetName();
+        if (found == name || ToUpper(found) == wanted) return entry;
     }
     return nullptr;
 }

@@ -12,7 +12,7 @@
 #include "core/file/file_name_encoding.h"
 #include "core/file/posix_file.h"
 #include "core/registry/merge.h"
-#include "core/text/case_mapping.h"
+#include "core/text/string_utils.h"
 #include "core/xml/xml_reader.h"
 #include "core/xml/xml_writer.h"
 
@@ -92,14 +92,10 @@ std::unique_ptr<ri_file> FileAccessor::OpenOrCreate() {
 
 // The name of the file whose key has our name in any case; empty without one.
 String FileAccessor::FindAnySpelling() const {
-    const auto to_upper_case = [](String name) {
-        ToUpperCase(name);
-        return name;
-    };
-    const String wanted = to_upper_case(GetKeyName());
+    const String wanted = ToUpper(GetKeyName());
     const auto entry = folder_->GetIterator();
     for (; entry && entry->IsOk(); entry->Next())
-        if (to_upper_case(naming_.GetKeyName(entry->GetName())) == wanted) return entry->GetName();
+        if (ToUpper(naming_.GetKeyName(entry->GetName())) == wanted) return entry->GetName();
     return {};
 }
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <map>
 
-#include "core/text/case_mapping.h"
+#include "core/text/string_utils.h"
 
 namespace Common::Registry {
 namespace {
@@ -27,10 +27,8 @@ std::map<String, MergeItem> CollectMergeItems(std::string_view tag_name, const M
         for (const auto& child : (parents.*version)->Children) {
             const auto name = child->Attributes.find(kNameAttribute);
             if (child->Name != tag_name || name == child->Attributes.end()) continue;
-            String id = name->second;
-            ToUpperCase(id);
             // Of two with one name the first counts, as for readers.
-            const xml_tag*& entry = items[id].*version;
+            const xml_tag*& entry = items[ToUpper(name->second)].*version;
             if (!entry) entry = child.get();
         }
     }

@@ -18,13 +18,10 @@ using Registry::Sort;
 // Runs a part of an operation alone in its registry. Gives what it throws.
 template <class Part>
 Error Run(Node& node, Part part) {
-    try {
+    return CatchError([&] {
         const std::lock_guard lock(node.GetMutex());
         part();
-        return {};
-    } catch (...) {
-        return ConvertAnyExceptionToError();
-    }
+    });
 }
 
 // The same for a part that finds a node. The entry takes it only after that: the object that it

@@ -1,7 +1,7 @@
 #include "core/uri/uri.h"
 
 #include "core/common/error.h"
-#include "core/text/case_mapping.h"
+#include "core/text/string_utils.h"
 #include "core/uri/messages.h"
 #include "core/uri/uri_escaping.h"
 
@@ -24,8 +24,7 @@ bool HasUriScheme(const String& text) {
 }
 
 bool IsFtpOrSmbUri(const String& text) {
-    String scheme = text.substr(0, 4);
-    ToLowerCase(scheme);
+    const String scheme = ToLower(text.substr(0, 4));
     return scheme == u"ftp:" || scheme == u"smb:";
 }
 

@@ -79,29 +79,6 @@ bool AppendPlain(std::string& out, std::u16string_view text, size_t& i, bool& af
     return i < text.size();
 }
 
-// Writes the text so that its white space comes back as well: readers join what is not escaped.
-void EscapeXmlText(std::string& out, std::u16string_view text, bool attribute) {
-    if (!attribute && FitsCdata(text)) return AppendCdata(out, text);
-    bool after_space = true;
-    for (size_t i = 0; AppendPlain(out, text, i, after_space);) {
-        UChar32 c;
-        U16_NEXT(text.data(), i, text.size(), c);
-        after_space = false;
-        if (c <= ' ' || IsForbidden(c))
-            out += "&#" + std::to_string(c) + ';';
-        else if (c == '<')
-            out += "&lt;";
-        else if (c == '&')
-            out += "&amp;";
-        else if (c == '"' && attribute)
-            out += "&quot;";
-        else if (c == '>' && !attribute && text.substr(0, i).ends_with(u"]]>"))
-            out += "&gt;";
-        else
-            AppendUtf8(out, c);
-    }
-}
-
 constexpr size_t kBlockSize = 32768;
 
 class XmlFormatter {
@@ -129,7 +106,7 @@ private:
             out_ += ' ';
             WriteName(name);
             out_ += "=\"";
-            EscapeXmlText(out_, value, true);
+            EscapeXmlText(out_, value, XmlPlace::Attribute);
             out_ += '"';
             if (PreservesSpace(name, value)) preserve_space = true;
         }
@@ -140,7 +117,7 @@ private:
                 return;
             }
             out_ += '>';
-            EscapeXmlText(out_, tag.Text[0], false);
+            EscapeXmlText(out_, tag.Text[0], XmlPlace::Content);
         } else {
             out_ += '>';
             WriteContent(tag, depth, indent, preserve_space);
@@ -171,7 +148,7 @@ private:
                 break_before = true;
             }
             if (break_before && !text.empty()) break_line(depth + 1);
-            EscapeXmlText(out_, text, false);
+            EscapeXmlText(out_, text, XmlPlace::Content);
             if (break_after) break_line(last ? depth : depth + 1);
             if (!last) WriteTag(*tag.Children[i], depth + 1, preserve_space);
         }
@@ -203,6 +180,28 @@ private:
 };
 
 }  // namespace
+
+void EscapeXmlText(std::string& out, std::u16string_view text, XmlPlace place) {
+    if (place != XmlPlace::Attribute && FitsCdata(text)) return AppendCdata(out, text);
+    bool after_space = true;
+    for (size_t i = 0; AppendPlain(out, text, i, after_space);) {
+        UChar32 c;
+        U16_NEXT(text.data(), i, text.size(), c);
+        after_space = false;
+        if (c <= ' ' || IsForbidden(c))
+            out += "&#" + std::to_string(c) + ';';
+        else if (c == '<')
+            out += "&lt;";
+        else if (c == '&')
+            out += "&amp;";
+        else if (c == '"' && place == XmlPlace::Attribute)
+            out += "&quot;";
+        else if (c == '>' && place == XmlPlace::Content && text.substr(0, i).ends_with(u"]]>"))
+            out += "&gt;";
+        else
+            AppendUtf8(out, c);
+    }
+}
 
 void SaveXml(const xml_tag* root, o_file& out, unsigned flags) {
     if (!root) return;

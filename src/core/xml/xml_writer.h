@@ -16,4 +16,9 @@ enum XmlSaveFlags : unsigned {
 // LoadXml could not read back, and may then hold a part. Without a root nothing happens.
 void SaveXml(const xml_tag* root, o_file& out, unsigned flags);
 
+// Appends a text as it stands in a document, so that its white space comes back as well: readers
+// join what is not escaped. Those of packets (serialization/xml_packet_serializer.h) take "]]>".
+enum class XmlPlace { Attribute, Content, Packet };
+void EscapeXmlText(std::string& out, std::u16string_view text, XmlPlace place);
+
 }  // namespace Common

@@ -127,8 +127,7 @@ bool WriteText(const Descriptor& file, const std::string& text) {
 }
 
 Error MakeError(const Common::ErrorText& text, const std::string& root, const std::string& name) {
-    Error error(text, root, name);
-    return Common::AddPosixError(error, errno);
+    return Common::AddPosixError(Error(text, root, name), errno);
 }
 
 // Gives the failure, if it can't.

@@ -1,6 +1,6 @@
 #include "hostdeck/exchange/execute_request.h"
 
-#include <algorithm>
+#include <boost/algorithm/string/case_conv.hpp>
 #include <boost/algorithm/string/replace.hpp>
 
 #include "core/common/exception.h"
@@ -56,9 +56,7 @@ HostdeckError FindResource(const std::string& root, HostdeckResource& resource) 
     std::map<std::string, std::string> uuids = ListContainerUuids();
     if (!uuids.contains(container))
         return Refuse(Messages::ContainerNotFound, Messages::ContainerIdNotFound, container);
-    std::string uuid = uuids[container];
-    std::ranges::transform(uuid, uuid.begin(), [](unsigned char c) { return std::toupper(c); });
-    resource = MakeContainerResource(uuid, container);
+    resource = MakeContainerResource(boost::to_upper_copy(uuids[container]), container);
     return {};
 }
 

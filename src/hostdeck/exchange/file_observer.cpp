@@ -24,9 +24,7 @@ FileObserver::FileObserver(bool has_containers, RequestList& requests)
       requests_(requests),
       events_(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)),
       wake_(eventfd(0, EFD_CLOEXEC)) {
-    if (events_ && wake_) return;
-    Error error(Messages::ObserverFailed);
-    throw Common::AddPosixError(error, errno);
+    if (!events_ || !wake_) throw Common::AddPosixError(Error(Messages::ObserverFailed), errno);
 }
 
 void FileObserver::Update() {
@@ -56,10 +54,7 @@ bool FileObserver::Watch(const std::string& root) {
         Forget(root);  // a container without a panel
         return false;
     }
-    if (watch < 0) {
-        Error error(Messages::CannotWatchFolder, root);
-        throw Common::AddPosixError(error, errno);
-    }
+    if (watch < 0) throw Common::AddPosixError(Error(Messages::CannotWatchFolder, root), errno);
     // The kernel gives the same number for the same folder; another one means that it was replaced.
     const std::lock_guard lock(mutex_);
     if (const auto known = roots_.find(watch); known != roots_.end() && known->second == root)
@@ -87,10 +82,8 @@ void FileObserver::WakeUp() { eventfd_write(wake_.Get(), 1); }
 
 void FileObserver::WaitForRequests(int milliseconds) {
     pollfd sources[] = {{events_.Get(), POLLIN, 0}, {wake_.Get(), POLLIN, 0}};
-    if (poll(sources, std::size(sources), milliseconds) < 0 && errno != EINTR) {
-        Error error(Messages::ObserverFailed);
-        throw Common::AddPosixError(error, errno);
-    }
+    if (poll(sources, std::size(sources), milliseconds) < 0 && errno != EINTR)
+        throw Common::AddPosixError(Error(Messages::ObserverFailed), errno);
     alignas(inotify_event) char buffer[32768];
     const ssize_t size = read(events_.Get(), buffer, sizeof buffer);
     for (ssize_t position = 0; position < size;) {

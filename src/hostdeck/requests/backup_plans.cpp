@@ -121,19 +121,9 @@ HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,
     return CreatePlan(resource, second);
 }
 
-// There may be several plans: a password makes a new one beside that which was there before.
 HostdeckError HostdeckAddon::DisableBackup(const HostdeckResource& resource) {
     const std::lock_guard lock(configuration_locks_[resource.InstanceId]);
-    std::set<std::string> left;
-    for (;;) {
-        std::string plan_id;
-        const auto found = GetResourcePlanId(resource, plan_id);
-        if (found.Code == kNoPlan) return {};
-        if (found.HasError()) return found;
-        if (!left.insert(plan_id).second) return {};  // the server still lists it
-        const auto removed = transport_.RemoveResources(resource, plan_id);
-        if (removed.HasError()) return removed;
-    }
+    return transport_.LeavePlans(resource);
 }
 
 // The server learns of a new panel some time after its installation.

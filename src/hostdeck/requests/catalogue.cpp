@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "hostdeck/json.h"
 #include "hostdeck/locations.h"
@@ -105,8 +106,7 @@ Catalogue::Rows Catalogue::CollectReport(const Por::Unit& pattern,
         Dml::RequestOrigin(Common::Here()),
         Dml::SetMask(Dml::Query(pattern, Por::ConstUnit()), wanted.Clone(), factory), collector);
     const auto canceller = CreateStandardCanceller();
-    if (const Error error = Async::PerformSynchronously(*report, *canceller))
-        TraceErrorAtLevel4(error);
+    Common::ThrowIfError(Async::PerformSynchronously(*report, *canceller));
     return std::move(collector.rows);
 }
 

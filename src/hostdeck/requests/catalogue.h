@@ -11,9 +11,9 @@
 
 namespace VizOdiziv::Hostdeck {
 
-// Asks the agent's catalogue of plans, machines and backups. When the catalogue fails, that is
-// traced, and what it gave before counts. A value of another kind than expected throws. Plans have
-// two ids, that of the management server and a local one.
+// Asks the agent's catalogue of plans, machines and backups. All throw when it fails, and for a
+// value of another kind than expected. Plans have two ids, that of the management server and a
+// local one.
 class Catalogue {
 public:
     using Rows = std::vector<Por::ConstUnit>;

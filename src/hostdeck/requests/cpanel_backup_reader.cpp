@@ -54,13 +54,10 @@ std::shared_ptr<VizOdiziv::ArchiveSession> CPanelRestoreSession::OpenArchive() c
     VizOdiziv::SetOpenRealSlice(parameters.SessionOptions, true);
     VizOdiziv::SetApplicationID(parameters.SessionOptions, kCPanelApplicationId);
 
-    const auto contexts = VizOdiziv::CreateWorkersExecutionContextProvider(&components_);
-    std::shared_ptr<VizOdiziv::GenericExecutionContext> context;
-    contexts->Generate(context);
-    return VizOdiziv::CreateAaibArchiveSessionOpener(contexts, *resolver, location_credentials_,
-                                                     parameters, components_,
-                                                     context->GetCanceller(), kCPanelApplicationId,
-                                                     VizOdiziv::CreateCPanelStorageFactory())
+    return VizOdiziv::CreateAaibArchiveSessionOpener(
+               VizOdiziv::CreateWorkersExecutionContextProvider(&components_), *resolver,
+               location_credentials_, parameters, components_, canceller_, kCPanelApplicationId,
+               VizOdiziv::CreateCPanelStorageFactory())
         ->Open(VizOdiziv::MODE_READ);
 }
 

@@ -3,6 +3,7 @@
 #include "agent/component.h"
 #include "archive/sessions/archive_session.h"
 #include "dto/credentials.h"
+#include "tasks/canceller.h"
 
 namespace HostdeckBackup {
 
@@ -11,11 +12,13 @@ class CPanelRestoreSession {
 public:
     CPanelRestoreSession(const Common::String& backup_uri, const Common::String& archive_password,
                          const Common::Credentials& location_credentials,
-                         Core::ComponentContainer& components)
+                         Core::ComponentContainer& components,
+                         std::shared_ptr<VizOdiziv::Canceller> canceller)
         : backup_uri_(backup_uri),
           archive_password_(archive_password),
           location_credentials_(location_credentials),
-          components_(components) {}
+          components_(components),
+          canceller_(std::move(canceller)) {}
 
     // Comes first. Whatever fails is the reason of NoCPanelData, which is given, not thrown.
     Common::Error Open();
@@ -30,6 +33,7 @@ private:
     const Common::String archive_password_;
     const Common::Credentials location_credentials_;
     Core::ComponentContainer& components_;
+    const std::shared_ptr<VizOdiziv::Canceller> canceller_;
     std::shared_ptr<VizOdiziv::ArchiveSession> session_;
 };
 

@@ -63,11 +63,8 @@ void HostdeckAddon::Mount(const JsonRpcRequest& request, const HostdeckResource&
 
 // Without the server, the certificate that is there may do.
 void HostdeckAddon::UpdateCertificate() {
-    try {
-        transport_.RefreshCloudArchives(GetCurrentMachineId().ToString());
-    } catch (const Error& error) {
-        TraceErrorAtLevel4(error);
-    }
+    Common::TraceExceptionOf(
+        [&] { transport_.RefreshCloudArchives(GetCurrentMachineId().ToString()); }, 4);
     TraceTextAtLevel2(u"Hostdeck: certificate was updated");
 }
 

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 #include <map>
 #include <sstream>
 
@@ -24,7 +25,6 @@ namespace VizOdiziv::Hostdeck {
 
 using Common::Error;
 using Common::String;
-using Common::TraceErrorAtLevel4;
 using Common::TraceTextAtLevel1;
 using Common::TraceTextAtLevel2;
 using namespace std::chrono_literals;
@@ -68,21 +68,18 @@ std::string RunScript(const std::string& arguments,
 }
 
 void RunScriptAnyway(const std::string& arguments) {
-    try {
-        RunScript(arguments);
-    } catch (const Error& error) {
-        TraceErrorAtLevel4(error);
-    }
+    Common::TraceExceptionOf([&] { RunScript(arguments); }, 4);
 }
 
-// The file of one mount, which goes with this object.
+// The file of one mount, which goes with this object. It begins with the point; its name ends with
+// the container.
 class OptionsFile {
 public:
-    explicit OptionsFile(const Mounts::Options& options) {
+    OptionsFile(const Mounts::Options& options, const std::string& container) {
         std::filesystem::create_directories(kDataFolder);
         Common::Guid name;
         if (!name.Generate()) Throw(EAGAIN);
-        path_ = std::string(kDataFolder) + '/' + kOptionsFile + name.ToString();
+        path_ = std::string(kDataFolder) + '/' + kOptionsFile + name.ToString() + '.' + container;
         file_ = Common::Descriptor(
             open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0200));
         if (!file_) Throw(errno);
@@ -201,12 +198,12 @@ std::vector<std::string> Mounts::MountSlice(const std::string& container, int64_
     RunScriptAnyway("--cleanup --cont_id " + Quote(container));
     ThrowIfStopped();
 
-    const OptionsFile file(options);
+    const OptionsFile file(options, container);
     const std::string mount_command = GetScript() + " --cont_id " + Quote(container) + ' ';
     const bool has_quotes = mount_command.find('\'') != mount_command.npos;
     const std::string command = "zelvamnt --mount-cmd " +
                                 (has_quotes ? Quote(mount_command) : '"' + mount_command + '"') +
-                                " --options-file \"" + file.GetPath() + "\" 2>&1";
+                                " --options-file " + Quote(file.GetPath()) + " 2>&1";
     TraceTextAtLevel2(u"Hostdeck: mountcmd={0}", command);
     std::string output;
     const int code = Common::RunLimitedCommand(output, command, kLongestMount, &stop_);
@@ -231,11 +228,17 @@ std::vector<std::string> Mounts::MountSlice(const std::string& container, int64_
     throw Error(Messages::NoFoldersMounted, output);
 }
 
-void Mounts::DeleteOptionsFiles() {
+void Mounts::PurgeBrokenMounts() {
     std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator(kDataFolder, error))
-        if (entry.path().filename().string().starts_with(kOptionsFile))
-            std::filesystem::remove(entry.path(), error);
+    for (const auto& entry : std::filesystem::directory_iterator(kDataFolder, error)) {
+        const std::string name = entry.path().filename();
+        if (!name.starts_with(kOptionsFile)) continue;
+        std::string option;
+        int64_t point = 0;
+        std::ifstream(entry.path()) >> option >> point;
+        RunScriptAnyway(MakePurge(name.substr(name.find('.') + 1), point));
+        std::filesystem::remove(entry.path(), error);
+    }
 }
 
 }  // namespace VizOdiziv::Hostdeck

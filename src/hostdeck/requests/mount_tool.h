@@ -63,8 +63,9 @@ public:
     std::vector<std::string> MountSlice(const std::string& container, int64_t point,
                                         const Backup& backup, const Options& options);
 
-    // Options files that a killed agent has left.
-    static void DeleteOptionsFiles();
+    // What a killed agent was mounting: the next mount would take some of the volumes for all. Its
+    // options files go, too.
+    static void PurgeBrokenMounts();
 
 private:
     void ThrowIfStopped();

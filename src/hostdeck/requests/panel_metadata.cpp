@@ -80,10 +80,11 @@ std::optional<std::string> GetPanelMetaDataFromDisk(Core::ComponentContainer& co
 
 // That of the machine is data of its own in the backup; a file of that name may be a customer's.
 std::string ReadPanelMetaDataFromSession(Core::ComponentContainer& components,
-                                         const SliceParams& slice) {
+                                         const SliceParams& slice,
+                                         const std::shared_ptr<Canceller>& canceller) {
     const auto& [user_name, password] = slice.Credentials;
     HostdeckBackup::CPanelRestoreSession session(slice.Uri, slice.Password, {user_name, password},
-                                                 components);
+                                                 components, canceller);
     if (const Error error = session.Open()) {
         HostdeckError answer(kSliceNotFound, error);
         // They tell a backup that can't be opened from one without the data.
@@ -108,7 +109,7 @@ void HostdeckAddon::GetPanelMetaData(const JsonRpcRequest& request,
                                                   : GetSliceParamsFromUri(resource, options);
     const std::optional<std::string> metadata =
         resource.IsContainer ? GetPanelMetaDataFromDisk(components_, slice)
-                             : ReadPanelMetaDataFromSession(components_, slice);
+                             : ReadPanelMetaDataFromSession(components_, slice, canceller_);
     TraceTextAtLevel1(u"Hostdeck: GetPanelMetaData: {0} bytes", metadata ? metadata->size() : 0);
     if (metadata) response.SetMetadata(*metadata);
 }

@@ -93,13 +93,11 @@ HostdeckError TransportLayer::GetPlan(BackupPlanInfoRecord& plan) {
     plan.Schedule = "";
     const Json::Value& data = GetMember(response.GetJson(), "data");
     if (data.isNull()) return {};
-    if (ToBool(GetMember(data, "enabled")))
-        plan.Schedule = GetMember(GetMember(data, "scheme"), "schedule");
-    const Json::Value& options = GetMember(GetMember(data, "options"), "backupOptions");
-    plan.Encryption = GetMember(options, "archiveProtection");
+    if (ToBool(GetMember(data, "enabled"))) plan.Schedule = GetMember(data, "scheme", "schedule");
+    plan.Encryption = GetMember(data, "options", "backupOptions", "archiveProtection");
     if (HasMember(GetMember(plan.Encryption, "value"), "password"))
         plan.Encryption["value"].removeMember("password");  // others may have chosen it
-    plan.Cleanup = GetMember(GetFirst(GetMember(GetMember(data, "route"), "stages")), "cleanup");
+    plan.Cleanup = GetMember(GetFirst(GetMember(data, "route", "stages")), "cleanup");
     plan.Name = ToText(GetMember(data, "name"));
     return {};
 }

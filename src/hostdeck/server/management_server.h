@@ -50,6 +50,10 @@ public:
     HostdeckError GetBackupPlanArchiveNames(const HostdeckResource& resource,
                                             const std::string& plan_id, Common::String& name);
 
+    // Takes the resource out of all plans of the add-on. There may be several: a password makes a
+    // new one beside that which was there before.
+    HostdeckError LeavePlans(const HostdeckResource& resource);
+
     // ---- Changes of plans (plan_drafts.cpp)
 
     HostdeckError CreateBackupPlan(const HostdeckResource& resource, const BackupPlanRequest& plan,

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <boost/algorithm/string/predicate.hpp>
 
 #include "core/common/tracing.h"
 #include "hostdeck/json.h"
@@ -38,9 +39,8 @@ bool HoldsCommands(const Json::Value& value, bool is_command = false) {
     if (value.isString())
         return is_command && value != "" && value != kPreCaptureTool && value != kPostCaptureTool;
     for (auto member = value.begin(); member != value.end(); ++member) {
-        std::string name = member.name();
-        std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::tolower(c); });
-        if (HoldsCommands(*member, is_command || name.find("command") != name.npos)) return true;
+        const bool is_named_command = boost::icontains(member.name(), "command");
+        if (HoldsCommands(*member, is_command || is_named_command)) return true;
     }
     return false;
 }
@@ -161,15 +161,15 @@ HostdeckError TransportLayer::GetPlanUse(const HostdeckResource& resource,
     const RestResponse response = Get("api/xqv/backup/plans/" + plan_id);
     if (!response.IsSuccess()) return response.GetResult();
     const Json::Value& plan = response["data"];
-    for (const Json::Value& source : GetMember(GetMember(plan, "sources"), "data")) {
+    for (const Json::Value& source : GetMember(plan, "sources", "data")) {
         const bool is_resource = WriteJson(source).find(resource.Id) != std::string::npos;
         (is_resource ? use.HasResource : use.HasOthers) = true;
     }
-    const Json::Value& stage = GetFirst(GetMember(GetMember(plan, "route"), "stages"));
-    use.IsAsWanted = Includes(GetMember(plan, "scheme"), GetMember(wanted, "scheme")) &&
-                     Includes(GetMember(GetMember(plan, "options"), "backupOptions"),
-                              GetMember(wanted, "options")) &&
-                     Includes(GetMember(stage, "cleanup"), GetMember(wanted, "retention"));
+    const Json::Value& stage = GetFirst(GetMember(plan, "route", "stages"));
+    use.IsAsWanted =
+        Includes(GetMember(plan, "scheme"), GetMember(wanted, "scheme")) &&
+        Includes(GetMember(plan, "options", "backupOptions"), GetMember(wanted, "options")) &&
+        Includes(GetMember(stage, "cleanup"), GetMember(wanted, "retention"));
     return {};
 }
 

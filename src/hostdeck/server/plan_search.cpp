@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <boost/algorithm/string/case_conv.hpp>
 
 #include "core/common/tracing.h"
 #include "hostdeck/json.h"
@@ -18,25 +19,19 @@ namespace {
 
 constexpr auto kPollingTime = 180s;
 
-std::string ToUpperAscii(std::string text) {
-    for (char& c : text)
-        if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
-    return text;
-}
-
 std::string GetPlanId(const Json::Value& plan) {
-    return ToUpperAscii(ToText(GetMember(plan, "id")));
+    return boost::to_upper_copy(ToText(GetMember(plan, "id")));
 }
 
 // The file name of the archive that the plan writes.
 Common::String GetArchiveName(const Json::Value& plan) {
-    const Json::Value& stages = GetMember(GetMember(plan, "route"), "stages");
+    const Json::Value& stages = GetMember(plan, "route", "stages");
     return Common::Utf16FromUtf8(ToText(GetMember(GetFirst(stages), "archiveName")) + ".qxfx");
 }
 
 // Whether nobody but containers is in the plan.
 bool IsWithoutMachine(const Json::Value& plan) {
-    const Json::Value& sources = GetMember(GetMember(plan, "sources"), "data");
+    const Json::Value& sources = GetMember(plan, "sources", "data");
     return std::all_of(sources.begin(), sources.end(), [](const Json::Value& source) {
         return WriteJson(source).find(kContainerIdEnd) != std::string::npos;
     });
@@ -44,8 +39,8 @@ bool IsWithoutMachine(const Json::Value& plan) {
 
 // A plan for a panel's applications.
 bool HasPanelApplication(const Json::Value& plan) {
-    const Json::Value& parameters = GetMember(GetMember(plan, "options"), "specificParameters");
-    const Json::Value& applications = GetMember(parameters, "applications");
+    const Json::Value& applications =
+        GetMember(plan, "options", "specificParameters", "applications");
     return std::any_of(applications.begin(), applications.end(),
                        [](const Json::Value& application) {
                            return ToText(application).find("cPanel") != std::string::npos;
@@ -54,12 +49,11 @@ bool HasPanelApplication(const Json::Value& plan) {
 
 // A plan that runs the add-on's tools before and after it reads the disks.
 bool RunsCaptureTools(const Json::Value& plan) {
-    const Json::Value& options = GetMember(GetMember(plan, "options"), "backupOptions");
-    const Json::Value& commands = GetMember(options, "prePostDataCommands");
+    const Json::Value& commands =
+        GetMember(plan, "options", "backupOptions", "prePostDataCommands");
     const auto runs = [&](const char* is_used, const char* name, const char* tool) {
-        const Json::Value& command = GetMember(GetMember(commands, name), "command");
         return ToBool(GetMember(commands, is_used)) &&
-               ToText(command).find(tool) != std::string::npos;
+               ToText(GetMember(commands, name, "command")).find(tool) != std::string::npos;
     };
     return runs("usePreCommands", "preCommands", kPreCaptureTool) &&
            runs("usePostCommands", "postCommands", kPostCaptureTool);
@@ -92,8 +86,7 @@ HostdeckError FindPlanForResource(const Json::Value& plans,
         for (const Json::Value& plan : plans) {
             if (!is_ours(plan)) continue;
             const std::string id = GetPlanId(plan);
-            const std::string sources =
-                WriteStyledJson(GetMember(GetMember(plan, "sources"), "data"));
+            const std::string sources = WriteStyledJson(GetMember(plan, "sources", "data"));
             if (sources.find(resource.Id) != sources.npos) {
                 plan_id = id;
                 return {};
@@ -115,7 +108,7 @@ HostdeckError TransportLayer::GetApplicablePlans(const HostdeckResource& resourc
         Post("api/xqv/backup/plan_draft_operations/get_applicable_plans", body);
     if (response.IsSuccess()) {
         for (const Json::Value& plan : response["Plans"])
-            ids.insert(ToUpperAscii(ToText(GetMember(plan, "ID"))));
+            ids.insert(boost::to_upper_copy(ToText(GetMember(plan, "ID"))));
     } else {
         Common::TraceErrorAtLevel4(
             Error(Messages::CannotGetPlans, resource.Id, response.GetResult().Message));
@@ -219,9 +212,25 @@ HostdeckError TransportLayer::GetBackupPlanArchiveNames(const HostdeckResource& 
     if (result.HasError()) return result;
     Common::String found;
     for (const Json::Value& plan : plans)
-        if (GetPlanId(plan) == ToUpperAscii(plan_id)) found = GetArchiveName(plan);
+        if (GetPlanId(plan) == boost::to_upper_copy(plan_id)) found = GetArchiveName(plan);
     if (found.empty()) return {kArchiveNotFound, Format(Messages::PlanArchiveNotFound)};
     name = found;
+    return {};
+}
+
+HostdeckError TransportLayer::LeavePlans(const HostdeckResource& resource) {
+    std::set<std::string> applicable_ids;
+    GetApplicablePlans(resource, applicable_ids);
+    Json::Value plans;  // asked for once: the server may go on listing one that was left
+    const HostdeckError listed = GetProtectedResourcePlans(resource, plans);
+    if (listed.HasError()) return listed;
+    std::string plan_id;
+    while (FindPlanForResource(plans, applicable_ids, resource, false, plan_id).IsOk()) {
+        const HostdeckError removed = RemoveResources(resource, plan_id);
+        if (removed.HasError()) return removed;
+        for (Json::Value& plan : plans)
+            if (GetPlanId(plan) == plan_id) plan = {};
+    }
     return {};
 }
 

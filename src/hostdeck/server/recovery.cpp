@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "core/common/tracing.h"
 #include "hostdeck/json.h"
 #include "hostdeck/server/management_server.h"
@@ -102,7 +100,7 @@ HostdeckError TransportLayer::ValidateRecoveryPlanDraft(const std::string& path)
         if (ToBool(GetMember(state, "isValid"))) continue;
         const Json::Value& issue = GetFirst(GetMember(state, "issues"));
         return {kInternalError, Format(Messages::RecoveryDraftInvalid,
-                                       ToText(GetMember(GetMember(issue, "status"), "cause")))};
+                                       ToText(GetMember(issue, "status", "cause")))};
     }
     return {};
 }

@@ -112,11 +112,8 @@ TemporaryFileObject::~TemporaryFileObject() {
             Common::ThrowIfError(Common::RemoveDirectoryTree(
                 *directory_, Common::TreeRemoval::Whole, lock_ ? kLockName : u""));
     };
-    try {
-        Common::Explain(Messages::CannotDeleteTemporaryFile, remove, GetPath());
-    } catch (...) {
-        Common::TraceErrorAtLevel3(Common::ConvertAnyExceptionToError());
-    }
+    Common::TraceExceptionOf(
+        [&] { Common::Explain(Messages::CannotDeleteTemporaryFile, remove, GetPath()); }, 3);
 }
 
 void TemporaryFileObject::Keep() {

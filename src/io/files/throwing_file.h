@@ -22,11 +22,7 @@ public:
     }
 
     // These need a file that can be read at any position.
-    uint64_t Size() {
-        const uint64_t size = file_->GetSize();
-        Common::EnsureFileObjectValid(*file_);
-        return size;
-    }
+    uint64_t Size() { return Common::GetFileSize(*file_); }
     void Seek(int64_t position) { Common::CheckedSeek(*file_, position); }
     uint64_t GetPosition() { return Common::CheckedSeekRel(*file_, 0); }
 

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <mutex>
+#include <utility>
 
 #include "core/common/error.h"
 #include "core/file/messages.h"
 #include "io/messages.h"
+#include "tasks/messages.h"
 
 namespace VizOdiziv {
 namespace {
@@ -82,8 +84,13 @@ public:
         CheckIsEnd(size);
     }
 
-    // Comes after the last write, so nobody has to wait while the stream is completed.
-    void Close() override { stream_->Close(); }
+    void Close() override {
+        {
+            const std::lock_guard lock(mutex_);
+            Begin();
+        }
+        stream_->Close();  // after the last write: nobody has to wait meanwhile
+    }
 
     uint64_t GetPosition() override {
         const std::lock_guard lock(mutex_);
@@ -102,15 +109,24 @@ private:
 
     void WriteAt(uint64_t offset, std::shared_ptr<Buffer> buffer) {
         CheckIsEnd(offset);
+        Begin();
         const uint64_t size = buffer->GetDataSize();
         stream_->Write(std::move(buffer));
         end_ += size;
+        is_whole_ = true;
+    }
+
+    // After a write that failed the stream lacks bytes: it takes no more, and can't be completed.
+    void Begin(Common::Here here = {}) {
+        if (!std::exchange(is_whole_, false))
+            throw Error(Common::RaisedText(Messages::ObjectInvalid, here));
     }
 
     const PointerVariant<OutputStream> stream_;
     std::mutex mutex_;
     uint64_t position_ = 0;
     uint64_t end_ = 0;
+    bool is_whole_ = true;  // and open
 };
 
 }  // namespace

@@ -10,7 +10,8 @@ namespace VizOdiziv {
 std::shared_ptr<RandomAccessInputStream> CreateRandomAccessInputStreamStub(
     PointerVariant<InputStream> stream);
 
-// Writes at the end only; everything else throws StreamOperationNotSupported.
+// Writes at the end only; everything else throws StreamOperationNotSupported. After a write that
+// failed, and after Close, it throws ObjectInvalid.
 std::shared_ptr<RandomAccessOutputStream> CreateRandomAccessOutputStreamStub(
     PointerVariant<OutputStream> stream);
 

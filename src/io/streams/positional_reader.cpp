@@ -19,7 +19,7 @@ public:
     // The range may come from a damaged archive: no more is allocated than the file has.
     std::unique_ptr<Buffer> ReadBlock(const String&, const BlockRange& range) override {
         const std::lock_guard lock(mutex_);
-        const uint64_t file_size = AskSize();
+        const uint64_t file_size = Common::GetFileSize(*file_);
         if (range.Position >= file_size) return CreateEmptyBuffer();
         const uint64_t size = std::min(range.Size, file_size - range.Position);
         auto buffer = CreateUninitializedBuffer(size);
@@ -30,16 +30,10 @@ public:
 
     uint64_t GetSize(const String&) override {
         const std::lock_guard lock(mutex_);
-        return AskSize();
+        return Common::GetFileSize(*file_);
     }
 
 private:
-    uint64_t AskSize() {
-        const uint64_t size = file_->GetSize();
-        Common::EnsureFileObjectValid(*file_);
-        return size;
-    }
-
     const std::shared_ptr<Common::ri_file> file_;
     std::mutex mutex_;
 };

@@ -24,12 +24,11 @@ std::optional<BrowseReply> AskOverTcp(std::shared_ptr<StreamSocket> socket) {
     Connection connection(std::move(socket));
     std::vector<uint8_t> query{kBrowseQuery.size(), 0};
     query.insert(query.end(), kBrowseQuery.begin(), kBrowseQuery.end());
-    if (!connection.SetNoDelay(true) || !SendFrame(connection, kBrowseFrame, query))
-        return std::nullopt;
+    if (!connection.SetNoDelay(true)) return std::nullopt;
 
-    const std::optional<Frame> answer = ReadFrame(connection);
-    if (!answer || answer->Type != kBrowseFrame || answer->Body.size() < 3) return std::nullopt;
-    const ConstBytes body = answer->Body, reply = body.subspan(3);
+    const auto answer = AskPeer(connection, kBrowseFrame, query);
+    if (!answer || answer->size() < 3) return std::nullopt;
+    const ConstBytes body = *answer, reply = body.subspan(3);
     const bool is_found = body[0];
     if (!is_found || reply.size() != size_t{body[1]} + 256 * body[2]) return std::nullopt;
     return ParseBrowseReply(reply);

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/common/tracing.h"
+#include "core/common/exception.h"
 #include "network/browsing/messages.h"
 #include "network/browsing/service_connector.h"
 
@@ -73,16 +73,6 @@ std::shared_ptr<StreamSocket> OpenChannel(
     return channel;
 }
 
-template <class Call>
-Common::Error CatchError(const Call& call) {
-    try {
-        call();
-        return {};
-    } catch (...) {
-        return Common::ConvertAnyExceptionToError();
-    }
-}
-
 }  // namespace
 
 std::unique_ptr<Common::file_identifier> ComputerIdentifier::Clone() const {
@@ -96,13 +86,13 @@ Common::String ComputerIdentifier::GetReportedName() const {
 
 Common::Error ComputerIdentifier::IsProtocolSupported(
     std::span<const RequestedService> services) const {
-    return CatchError([&] { Agree(*entry_, address_, services); });
+    return Common::CatchError([&] { Agree(*entry_, address_, services); });
 }
 
 Common::Error ComputerIdentifier::ProbeConnection(
     std::span<const RequestedService> services, ClientAuthProvider* provider,
     std::shared_ptr<CheckCertificateCallback> checker) const {
-    return CatchError([&] {
+    return Common::CatchError([&] {
         Connect(*entry_, Agree(*entry_, address_, services), true, provider, std::move(checker));
     });
 }
@@ -111,7 +101,7 @@ Common::Error ComputerIdentifier::OpenServiceSocket(
     const RequestedService& service, ClientAuthProvider* provider,
     std::shared_ptr<StreamSocket>& socket, uint16_t& version,
     std::shared_ptr<CheckCertificateCallback> checker) const {
-    return CatchError([&] {
+    return Common::CatchError([&] {
         const Agreement agreement = Agree(*entry_, address_, {&service, 1});
         const auto connect = [&] {
             return Connect(*entry_, agreement, false, provider, std::move(checker));

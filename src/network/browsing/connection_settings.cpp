@@ -1,7 +1,5 @@
 #include "network/browsing/connection_settings.h"
 
-#include <arpa/inet.h>
-#include <netinet/in.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
@@ -37,14 +35,11 @@ Demand DecodeDemand(uint16_t flags, int shift) {
 }
 
 std::vector<MulticastGroup> GetMulticastGroups() {
-    sockaddr_in ipv4{};
-    ipv4.sin_family = AF_INET;
-    inet_pton(AF_INET, "239.255.219.45", &ipv4.sin_addr);
-    sockaddr_in6 ipv6{};
-    ipv6.sin6_family = AF_INET6;
-    inet_pton(AF_INET6, "FF05::FAA5:741E", &ipv6.sin6_addr);
-    return {{{reinterpret_cast<const sockaddr*>(&ipv4), sizeof(ipv4)}, kMulticastHops},
-            {{reinterpret_cast<const sockaddr*>(&ipv6), sizeof(ipv6)}, kMulticastHops}};
+    std::vector<MulticastGroup> groups;
+    for (const char* group : {"239.255.219.45", "FF05::FAA5:741E"})
+        for (const SocketAddress& address : ResolveAddresses(group))
+            groups.push_back({address, kMulticastHops});
+    return groups;
 }
 
 String GetLocalHostName() {

@@ -29,15 +29,6 @@ enum ServerFlags : uint32_t {
 
 constexpr uint32_t kPipeGreeting = 2;
 
-void Append(std::vector<uint8_t>& body, const auto& value) {
-    const auto* bytes = reinterpret_cast<const uint8_t*>(&value);
-    body.insert(body.end(), bytes, bytes + sizeof(value));
-}
-
-void AppendToken(std::vector<uint8_t>& body, ConstBytes token) {
-    body.insert(body.end(), token.begin(), token.end());
-}
-
 uint16_t ReadU16(const std::vector<uint8_t>& body, size_t offset) {
     return static_cast<uint16_t>(body[offset] | body[offset + 1] << 8);
 }
@@ -175,15 +166,14 @@ void ServiceConnector::NegotiateTls(Connection& connection) {
     const bool has_options = server_flags_ & HasOptions;
     Trace("Query server for ssl options");
     const uint8_t insists = requires_certificate || (!has_options && requires_encryption);
-    SendFrame(connection, TlsFrame, {&insists, 1});
-    const auto answer = ReadFrame(connection);
-    if (!answer || answer->Type != TlsFrame || answer->Body.size() != 2) {
+    const auto answer = AskPeer(connection, TlsFrame, {&insists, 1});
+    if (!answer || answer->size() != 2) {
         if (requires_encryption || requires_certificate)
             throw Common::Error(Messages::ClientRequiresEncryption);
         return;
     }
-    Trace(answer->Body[0] ? "Server requires encryption" : "Server supports encryption");
-    const bool can_encrypt = answer->Body[1];
+    Trace(answer->front() ? "Server requires encryption" : "Server supports encryption");
+    const bool can_encrypt = answer->back();
     if (!can_encrypt) {
         Trace("Server can't start encryption");
         if (requires_certificate) throw Common::Error(Messages::NoServerCertificate);
@@ -212,13 +202,11 @@ void ServiceConnector::NegotiateTls(Connection& connection) {
 }
 
 std::optional<EncryptionPolicy> ServiceConnector::AskForServerPolicy(Connection& connection) const {
-    std::vector<uint8_t> flags;
-    Append(flags, EncodeEncryptionFlags(entry_.Config.EncryptionOptions.Client));
-    SendFrame(connection, OptionsFrame, flags);
-    const auto answer = ReadFrame(connection);
-    if (!answer || answer->Type != OptionsFrame || answer->Body.size() != 2) return std::nullopt;
+    const uint16_t flags = EncodeEncryptionFlags(entry_.Config.EncryptionOptions.Client);
+    const auto answer = AskPeer(connection, OptionsFrame, AsBytes(flags));
+    if (!answer || answer->size() != 2) return std::nullopt;
     EncryptionPolicy policy = server_;
-    DecodeEncryptionFlags(ReadU16(answer->Body, 0), policy);
+    DecodeEncryptionFlags(ReadU16(*answer, 0), policy);
     return policy;
 }
 
@@ -227,12 +215,8 @@ void ServiceConnector::LogOn(Connection& connection, bool probe) {
     const bool needs_user =
         std::ranges::any_of(services_, [](Service service) { return service.Id < 0x8000; });
     if (!provider_ || !needs_user) {
-        const auto answer = SendRequest(connection, probe, 0, {})
-                                ? ReadAnswer(connection, ConnectFrame)
-                                : std::nullopt;
-        const bool is_accepted =
-            answer && (answer->Result == Answer::Accepted || answer->Result == Answer::AcceptedToo);
-        if (!is_accepted) throw Common::Error(Messages::AuthenticationFailed);
+        const auto answer = RequestServices(connection, probe, 0, {});
+        if (!answer || !answer->IsAcceptance()) throw Common::Error(Messages::AuthenticationFailed);
         return;
     }
 
@@ -242,20 +226,21 @@ void ServiceConnector::LogOn(Connection& connection, bool probe) {
     uint32_t method = std::bit_floor(methods_);
     const Common::String target = GetAuthenticationTarget(entry_.Config.AgentName, entry_.Name);
     std::vector<uint8_t> token;
-    const auto begin = [&] { return provider_->CreateHandler(method, target, user_, password_); };
-    auto handler = begin();
-    auto status = handler ? handler->Step({}, token) : ClientAuthHandler::Failed;
+    std::unique_ptr<ClientAuthHandler> handler;
+    const auto begin = [&] {
+        handler = provider_->CreateHandler(method, target, user_, password_);
+        return handler ? handler->Step({}, token) : ClientAuthHandler::Failed;
+    };
+    auto status = begin();
     if (status == ClientAuthHandler::Failed && method == SystemMethod && !user_.empty() &&
         !password_.empty()) {
         method = 0;
-        handler = begin();
-        status = handler ? handler->Step({}, token) : ClientAuthHandler::Failed;
+        status = begin();
     }
 
     Answer answer;
     if (status != ClientAuthHandler::Failed) {
-        const bool is_sent = SendRequest(connection, probe, method, token);
-        auto first = is_sent ? ReadAnswer(connection, ConnectFrame) : std::nullopt;
+        auto first = RequestServices(connection, probe, method, token);
         if (!first) throw Common::Error(Messages::ConnectionRefused);
         answer = std::move(*first);
         if (answer.Result != Answer::Rejected && status == ClientAuthHandler::Continue)
@@ -263,41 +248,37 @@ void ServiceConnector::LogOn(Connection& connection, bool probe) {
     }
     while (status != ClientAuthHandler::Failed && answer.Result == Answer::Continue) {
         std::vector<uint8_t> body;
-        Append(body, static_cast<uint16_t>(token.size()));
-        AppendToken(body, token);
-        const bool is_sent = SendFrame(connection, AuthenticateFrame, body);
-        answer =
-            (is_sent ? ReadAnswer(connection, AuthenticateFrame) : std::nullopt).value_or(Answer());
+        Append(body, {AsBytes(static_cast<uint16_t>(token.size())), token});
+        answer = Ask(connection, AuthenticateFrame, body).value_or(Answer());
         if (answer.Result != Answer::Rejected) status = handler->Step(answer.Token, token);
     }
 
     if (answer.Result == Answer::NotStarted) throw Common::Error(Messages::ServiceNotStarted);
-    const bool is_accepted =
-        answer.Result == Answer::Accepted || answer.Result == Answer::AcceptedToo;
-    if (status != ClientAuthHandler::Complete || !is_accepted)
+    if (status != ClientAuthHandler::Complete || !answer.IsAcceptance())
         throw Common::Error(Messages::AuthenticationFailed);
 }
 
-bool ServiceConnector::SendRequest(Connection& connection, bool probe, uint32_t method,
-                                   ConstBytes token) const {
+std::optional<ServiceConnector::Answer> ServiceConnector::RequestServices(Connection& connection,
+                                                                          bool probe,
+                                                                          uint32_t method,
+                                                                          ConstBytes token) const {
+    const ConstBytes services(reinterpret_cast<const uint8_t*>(services_.data()),
+                              services_.size() * sizeof(Service));
+    const uint16_t numbers[] = {static_cast<uint16_t>(services.size()),
+                                static_cast<uint16_t>(method), static_cast<uint16_t>(token.size())};
     std::vector<uint8_t> body{probe};
-    Append(body, static_cast<uint16_t>(services_.size() * sizeof(Service)));
-    Append(body, static_cast<uint16_t>(method));
-    Append(body, static_cast<uint16_t>(token.size()));
-    for (const Service& service : services_) Append(body, service);
-    AppendToken(body, token);
-    return SendFrame(connection, ConnectFrame, body);
+    Append(body, {AsBytes(numbers), services, token});
+    return Ask(connection, ConnectFrame, body);
 }
 
-std::optional<ServiceConnector::Answer> ServiceConnector::ReadAnswer(Connection& connection,
-                                                                     uint16_t type) {
+std::optional<ServiceConnector::Answer> ServiceConnector::Ask(Connection& connection, uint16_t type,
+                                                              ConstBytes body) {
     constexpr size_t kHeaderSize = 3;
-    const auto frame = ReadFrame(connection);
-    if (!frame || frame->Type != type || frame->Body.size() < kHeaderSize ||
-        frame->Body.size() != kHeaderSize + ReadU16(frame->Body, 1))
+    const auto reply = AskPeer(connection, type, body);
+    if (!reply || reply->size() < kHeaderSize || reply->size() != kHeaderSize + ReadU16(*reply, 1))
         return std::nullopt;
-    Answer answer{.Result = {}, .Token = {frame->Body.begin() + kHeaderSize, frame->Body.end()}};
-    const uint8_t result = frame->Body[0];
+    Answer answer{.Result = {}, .Token = {reply->begin() + kHeaderSize, reply->end()}};
+    const uint8_t result = reply->front();
     answer.Result =
         result <= Answer::NotStarted ? decltype(answer.Result)(result) : Answer::Rejected;
     if (answer.Result == Answer::NotStarted) Trace("Protocol unavailable");

@@ -44,6 +44,8 @@ private:
             NotStarted = 4
         } Result = Rejected;
         std::vector<uint8_t> Token;
+
+        bool IsAcceptance() const { return Result == Accepted || Result == AcceptedToo; }
     };
 
     std::shared_ptr<StreamSocket> OpenTransport();
@@ -51,8 +53,9 @@ private:
     void NegotiateTls(Connection& connection);
     std::optional<EncryptionPolicy> AskForServerPolicy(Connection& connection) const;
     void LogOn(Connection& connection, bool probe);
-    bool SendRequest(Connection& connection, bool probe, uint32_t method, ConstBytes token) const;
-    static std::optional<Answer> ReadAnswer(Connection& connection, uint16_t type);
+    std::optional<Answer> RequestServices(Connection& connection, bool probe, uint32_t method,
+                                          ConstBytes token) const;
+    static std::optional<Answer> Ask(Connection& connection, uint16_t type, ConstBytes body);
 
     const ComputerEntry& entry_;
     const SocketAddress address_;

@@ -64,16 +64,14 @@ public:
                 sockaddr_in address{};
                 address.sin_family = AF_INET;
                 address.sin_addr = info.ipi_spec_dst;
-                return {{reinterpret_cast<const sockaddr*>(&address), sizeof(address)},
-                        static_cast<uint32_t>(info.ipi_ifindex)};
+                return {address, static_cast<uint32_t>(info.ipi_ifindex)};
             }
             if (header->cmsg_level == IPPROTO_IPV6 && header->cmsg_type == IPV6_PKTINFO) {
                 const auto info = GetValue<in6_pktinfo>(header);
                 sockaddr_in6 address{};
                 address.sin6_family = AF_INET6;
                 address.sin6_addr = info.ipi6_addr;
-                return {{reinterpret_cast<const sockaddr*>(&address), sizeof(address)},
-                        info.ipi6_ifindex};
+                return {address, info.ipi6_ifindex};
             }
         }
         return {};

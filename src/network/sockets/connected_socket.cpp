@@ -251,8 +251,7 @@ std::shared_ptr<StreamSocket> ConnectToNamedPipe(const std::string& name, uint32
         throw Common::Error(Messages::SocketNotCreated);
     Common::Descriptor descriptor = CreateSocket(AF_UNIX);
     const auto fail = [](const Common::RaisedText& text) {
-        Common::Error error(text);
-        throw Common::AddPosixError(error, errno);
+        throw Common::AddPosixError(Common::Error(text), errno);
     };
     if (!descriptor) fail(Messages::SocketNotCreated);
     const SocketAddress address = ResolveAddresses(path, AF_UNIX).front();

@@ -52,4 +52,11 @@ std::optional<Frame> ReadFrame(Connection& connection) {
     return frame;
 }
 
+std::optional<std::vector<uint8_t>> AskPeer(Connection& connection, uint16_t type,
+                                            ConstBytes body) {
+    auto answer = SendFrame(connection, type, body) ? ReadFrame(connection) : std::nullopt;
+    if (!answer || answer->Type != type) return std::nullopt;
+    return std::move(answer->Body);
+}
+
 }  // namespace Network

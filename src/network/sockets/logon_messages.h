@@ -41,4 +41,7 @@ struct Frame {
 bool SendFrame(Connection& connection, uint16_t type, ConstBytes body);
 std::optional<Frame> ReadFrame(Connection& connection);
 
+// Sends a frame and gives the body of the peer's answer, which has the same type.
+std::optional<std::vector<uint8_t>> AskPeer(Connection& connection, uint16_t type, ConstBytes body);
+
 }  // namespace Network

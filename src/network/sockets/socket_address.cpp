@@ -15,14 +15,6 @@
 namespace Network {
 namespace {
 
-SocketAddress Make(const sockaddr_in& address) {
-    return {reinterpret_cast<const sockaddr*>(&address), sizeof(address)};
-}
-
-SocketAddress Make(const sockaddr_in6& address) {
-    return {reinterpret_cast<const sockaddr*>(&address), sizeof(address)};
-}
-
 SocketAddress MakeLocal(const std::string& path) {
     sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
     path.copy(address.sun_path, sizeof(address.sun_path) - 1);
@@ -37,18 +29,24 @@ SocketAddress::SocketAddress(const sockaddr* address, socklen_t length) {
     length_ = length;
 }
 
+SocketAddress::SocketAddress(const sockaddr_in& address)
+    : SocketAddress(reinterpret_cast<const sockaddr*>(&address), sizeof(address)) {}
+
+SocketAddress::SocketAddress(const sockaddr_in6& address)
+    : SocketAddress(reinterpret_cast<const sockaddr*>(&address), sizeof(address)) {}
+
 SocketAddress SocketAddress::MakeIPv4Any(uint16_t port) {
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_port = htons(port);
-    return Make(address);
+    return address;
 }
 
 SocketAddress SocketAddress::MakeIPv6Any(uint16_t port) {
     sockaddr_in6 address{};
     address.sin6_family = AF_INET6;
     address.sin6_port = htons(port);
-    return Make(address);
+    return address;
 }
 
 const sockaddr_in* SocketAddress::GetIfIPv4() const {
@@ -101,7 +99,7 @@ bool SocketAddress::MapToIPv6() {
     mapped.sin6_port = address->sin_port;
     mapped.sin6_addr.s6_addr[10] = mapped.sin6_addr.s6_addr[11] = 0xFF;
     std::memcpy(&mapped.sin6_addr.s6_addr[12], &address->sin_addr, sizeof(address->sin_addr));
-    *this = Make(mapped);
+    *this = mapped;
     return true;
 }
 

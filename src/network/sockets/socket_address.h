@@ -14,6 +14,8 @@ class SocketAddress {
 public:
     SocketAddress() = default;
     SocketAddress(const sockaddr* address, socklen_t length);  // one that doesn't fit is none
+    SocketAddress(const sockaddr_in& address);
+    SocketAddress(const sockaddr_in6& address);
 
     static SocketAddress MakeIPv4Any(uint16_t port);
     static SocketAddress MakeIPv6Any(uint16_t port);

@@ -14,10 +14,7 @@ namespace Network {
 class WakeUp {
 public:
     explicit WakeUp(Common::Here here = {}) : event_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
-        if (!event_) {
-            Common::Error error(Common::ErrorCode{0x3042E, here});
-            throw Common::AddPosixError(error, errno, here);
-        }
+        if (!event_) throw Common::AddPosixError(Common::Error({0x3042E, here}), errno, here);
     }
 
     void Signal() const { eventfd_write(event_.Get(), 1); }

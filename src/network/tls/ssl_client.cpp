@@ -144,14 +144,8 @@ SSLClientSettings Complete(SSLClientSettings settings) {
     throw Error(Messages::CertificatePolicyCorrupted);
 }
 
-void Append(std::vector<uint8_t>& state, const void* data, size_t size) {
-    const auto* bytes = static_cast<const uint8_t*>(data);
-    state.insert(state.end(), bytes, bytes + size);
-}
-
-void AppendWithLength(std::vector<uint8_t>& state, const void* data, uint32_t size) {
-    Append(state, &size, sizeof(size));
-    Append(state, data, size);
+void AppendWithLength(std::vector<uint8_t>& state, ConstBytes data) {
+    Append(state, {AsBytes(static_cast<uint32_t>(data.size())), data});
 }
 
 class SSLClientImpl final : public SSLClient {
@@ -434,13 +428,13 @@ void SSLClientImpl::Serialize(std::vector<uint8_t>& state, Common::Descriptor& d
         socket_->Serialize(beneath, descriptor);
 
         state = {1, 0, 0, 0, 0, static_cast<uint8_t>(settings_.Policy), 1};
-        Append(state, &settings_.Ciphers, sizeof(settings_.Ciphers));
-        for (const auto& part : {session, certificate, key})
-            AppendWithLength(state, part.data(), part.size());
-        Append(state, beneath.data(), beneath.size());
+        Append(state, {AsBytes(settings_.Ciphers)});
+        for (const auto& part : {session, certificate, key}) AppendWithLength(state, part);
+        Append(state, {beneath});
         state.push_back(2);
         const Common::String& location = settings_.CertificateLocation;
-        AppendWithLength(state, location.data(), location.size() * sizeof(char16_t));
+        AppendWithLength(state, {reinterpret_cast<const uint8_t*>(location.data()),
+                                 location.size() * sizeof(char16_t)});
     });
 }
 

@@ -325,6 +325,22 @@ TEST(DamagedKeyInformation, IsToldFromAWrongPassword) {
     }
 }
 
+TEST(DamagedKeyInformation, KeepsNobodyBusyForDays) {
+    const auto open = [](size_t count, const DerivationParameters& parameters) {
+        KeyEntry entry{KeyEntry::kPassword, Bytes(32)};
+        entry.data.insert(entry.data.end(), parameters.begin(), parameters.end());
+        std::unique_ptr<RecoverKeyProcessor> processor;
+        const std::vector entries(count, entry);
+        return CreateRecoverKeyProcessor(WriteKeyEntries(entries), processor).GetCode();
+    };
+    for (const DerivationParameters& slowest :
+         {DerivationParameters{24}, DerivationParameters{20, 8, 2}}) {
+        EXPECT_EQ(open(4, slowest), 0u);
+        EXPECT_EQ(open(5, slowest), kFileCorrupted);
+    }
+    EXPECT_EQ(open(200, {18}), 0u);
+}
+
 // Whoever makes a record can give it a checksum that fits.
 TEST(DamagedKeyInformation, IsHarmlessWithAValidChecksum) {
     EncryptionParameters parameters = ForPasswords({u"a", u"b"});

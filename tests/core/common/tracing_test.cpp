@@ -115,6 +115,8 @@ TEST(Tracing, CountsWhatOneSourceWritesTooOften) {
         TraceCommonMessage(3, 0, 0, u"a text");
     }
     EXPECT_EQ(log.lines.size(), 41u);
+    TraceTextAtLevel1(String(1 << 20, u'x'));
+    EXPECT_LT(log.lines.back().size(), 10'000u);
 }
 
 }  // namespace

@@ -119,6 +119,31 @@ TEST_F(Backup, StaysWithTheEntryThatItOpened) {
     EXPECT_FALSE(kind == InodeFlags && flags[0] & 0x40) << "those of the other file";
 }
 
+TEST_F(Backup, EndsWhereAGrowingFileEndedBefore) {
+    struct Writer final : BackupCallback {
+        void ReportProgress(uint64_t) override { append(); }
+        bool IsCanceled() override { return ++calls > 20; }
+        int AskOnSecurityError(const String&, const Error&) override { return 0; }
+        std::function<void()> append;
+        int calls = 0;
+    } writer;
+    writer.append = [this] { Shell("head -c 20000 /dev/zero >> log"); };
+    writer.append();
+    const auto entry = dir_->GetIterator(u"log")->GetIdentifier();
+    BkupIoctlRequest request(writer_);
+    request.Entry = entry.get();
+    request.Callback = &writer;
+    dir_->IOCTL(request);
+    EXPECT_FALSE(dir_->TakeError());
+    EXPECT_EQ(writer_.chunks[1].second.size(), 20000u);
+}
+
+// Files that the system makes up have no size, but data.
+TEST_F(Backup, ReadsFilesWithoutASize) {
+    dir_ = dir_->OpenDir(u"/proc/self");
+    EXPECT_FALSE(Run(u"status")[1].second.empty());
+}
+
 TEST_F(Backup, FailsForALinkThatCannotBeRead) {
     const pid_t ended = fork();
     if (ended == 0) _exit(0);

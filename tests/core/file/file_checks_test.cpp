@@ -15,6 +15,8 @@ TEST(FileChecks, ThrowTheErrorOfAnObjectAndLeaveItWithoutOne) {
     } cases[] = {
         {[](file_object& file) { EnsureFileObjectValid(file); }, 0x15D0130, 0x15D0130},
         {[](file_object& file) { EnsureFileValid(file); }, 0, 0x15D0130},
+        {[](file_object& file) { GetFileSize(dynamic_cast<sized_file&>(file)); }, 0x15D0130,
+         0x15D0130},
         {ThrowIfFileFailed, 0x40002, 0x40001},
     };
     for (const auto& [check, of_end, of_other] : cases) {
@@ -31,6 +33,14 @@ TEST(FileChecks, ThrowTheErrorOfAnObjectAndLeaveItWithoutOne) {
         EXPECT_EQ(ThrownError([&] { check(file); }).GetCode(), of_end);
         EXPECT_EQ(IsEndOfFileError(file), of_end == 0);
     }
+}
+
+TEST(FileChecks, KeepTheErrorOfWhatThrows) {
+    buf_ifile file("abc", 3);
+    KeepErrorOf(file, [&] { EXPECT_EQ(GetFileSize(file), 3u); });
+    EXPECT_TRUE(file.IsOk());
+    KeepErrorOf(file, [] { throw Error(Messages::CannotReadFile); });
+    EXPECT_EQ(file.TakeError().GetCode(), 0x40001u);
 }
 
 class FileChecksInFolder : public PosixFolder {};

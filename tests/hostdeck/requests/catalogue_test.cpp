@@ -152,8 +152,7 @@ TEST_F(CatalogueTest, CountsWhatIsInTheCloud) {
     EXPECT_EQ(catalogue_.GetCloudArchivesTotalSize(resource_), 10'000'000'000u);
 
     agent_.Write("catalogue.json", "[");
-    EXPECT_EQ(catalogue_.GetCloudArchivesTotalSize(resource_), 0u)
-        << "it fails, and that is traced";
+    EXPECT_THROW(catalogue_.GetCloudArchivesTotalSize(resource_), Common::Error) << "nobody knows";
 }
 
 }  // namespace

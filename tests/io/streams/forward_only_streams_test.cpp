@@ -4,6 +4,7 @@
 
 #include "core/file/messages.h"
 #include "support/thrown_error.h"
+#include "tasks/messages.h"
 
 namespace VizOdiziv {
 namespace {
@@ -59,6 +60,7 @@ TEST(RandomAccessInputStreamStub, KnowsWhereItIsAfterASkipThatFailed) {
 
 struct TextStream final : OutputStream {
     void Write(std::shared_ptr<Buffer> buffer) override {
+        if (buffer->GetData()[0] == '!') throw Error(Messages::DriveNotReady);
         text.append(reinterpret_cast<const char*>(buffer->GetData()), buffer->GetDataSize());
     }
     void Close() override { text += '.'; }
@@ -79,6 +81,22 @@ TEST(RandomAccessOutputStreamStub, WritesAtTheEndOnly) {
     stream->Write(ToBuffer("f", 1));
     stream->Close();
     EXPECT_EQ(text.text, "abcdef.");
+}
+
+TEST(RandomAccessOutputStreamStub, TakesNothingAfterAFailureOrItsEnd) {
+    for (const bool fails : {true, false}) {
+        TextStream text;
+        const auto stream = CreateRandomAccessOutputStreamStub(Borrow(text));
+        stream->Write(ToBuffer("a", 1));
+        if (fails)
+            EXPECT_TRUE(ThrownError([&] { stream->Write(ToBuffer("!", 1)); }));
+        else
+            stream->Close();
+        const uint32_t invalid = Messages::ObjectInvalid.code;
+        EXPECT_EQ(ThrownError([&] { stream->Write(ToBuffer("b", 1)); }).GetCode(), invalid);
+        EXPECT_EQ(ThrownError([&] { stream->Close(); }).GetCode(), invalid);
+        EXPECT_EQ(text.text, fails ? "a" : "a.");
+    }
 }
 
 }  // namespace

@@ -12,6 +12,10 @@ namespace {
 
 constexpr uint32_t kLengthSize = 4;
 
+// Writers give an item less than 7 MB. But a record of a few bytes could name a value again and
+// again, and its copies would fill the memory.
+constexpr size_t kMostSharedSize = 16 << 20;
+
 }  // namespace
 
 InputItem::InputItem(InputArchive& archive, uint64_t id, uint64_t parent_id,
@@ -45,6 +49,7 @@ InputItem::~InputItem() {
 // ---- Attributes
 
 void InputItem::LoadResidentAttributes(InputStream& record) {
+    size_t shared_size = 0;
     for (uint32_t left = ReadExact<uint32_t>(record); left > 0; --left) {
         ResidentAttribute attribute{ReadExact<uint32_t>(record), {}};
         attribute.data.resize(ReadExact<uint16_t>(record));
@@ -59,6 +64,9 @@ void InputItem::LoadResidentAttributes(InputStream& record) {
                 is_broken_ = true;
                 continue;
             }
+            shared_size += value->size();
+            if (shared_size > kMostSharedSize)
+                throw MakeMetadataReadError(record.GetStartPosition());
             attribute.data = *value;
         }
         resident_.push_back(std::move(attribute));
@@ -243,6 +251,17 @@ std::unique_ptr<NonresidentInputStream> InputItem::GetNonresidentStream(
     InputStreamManager* const data = archive_.GetInputDataStreamManager();
     if (!data) throw Common::Error(Messages::DataReadError);
     return std::make_unique<NonresidentInputStream>(*data, attribute);
+}
+
+// ---- Walks
+
+WalkLevel* MoveToNextItem(std::vector<WalkLevel>& path) {
+    while (!path.empty()) {
+        WalkLevel level = std::move(path.back());
+        path.pop_back();
+        if (level.item->MoveToNextChild(level.cursor)) return &path.emplace_back(std::move(level));
+    }
+    return nullptr;
 }
 
 }  // namespace ArchiveApi

@@ -100,4 +100,14 @@ private:
     std::map<uint32_t, NonresidentAttributeHash> hashes_;
 };
 
+// The way of a walk through the items below one: each item on it with the child that comes next.
+struct WalkLevel {
+    std::shared_ptr<InputItem> item;
+    ChildCursor cursor{};
+};
+
+// Goes on to the next child of the last item, or else of those above it. Null when none is left.
+// Where an item's list of children is damaged this throws, and the next call goes on behind that.
+WalkLevel* MoveToNextItem(std::vector<WalkLevel>& path);
+
 }  // namespace ArchiveApi

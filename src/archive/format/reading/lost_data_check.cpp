@@ -70,29 +70,21 @@ void CheckLastSessionOperation::Execute() {
 // fails invalidates the item.
 template <class Function>
 void CheckLastSessionOperation::ForEachItem(Function function) {
-    struct Level {
-        std::shared_ptr<InputItem> item;
-        ChildCursor cursor;
-    };
-    std::vector<Level> path;
     std::unordered_set<uint64_t> ids{ITEM_ID_ROOT};  // a damaged tree may lead back to itself
-    path.push_back({std::make_shared<InputItem>(archive_, ITEM_ID_ROOT, ITEM_ID_MAX, nullptr), {}});
+    std::vector<WalkLevel> path{
+        {std::make_shared<InputItem>(archive_, ITEM_ID_ROOT, ITEM_ID_MAX, nullptr)}};
     path.back().item->AddChildren(last_);
 
     while (!path.empty()) {
-        Level& level = path.back();
-        bool has_next = false;
-        Common::TraceExceptionOf([&] { has_next = level.item->MoveToNextChild(level.cursor); });
-        if (!has_next) {
-            path.pop_back();
-            continue;
-        }
-        const uint64_t id = GetChildId(level.cursor);
-        if (!ids.insert(id).second || level.item->IsChildInvalidated(level.cursor)) continue;
+        const WalkLevel* level = nullptr;
+        Common::TraceExceptionOf([&] { level = MoveToNextItem(path); });
+        if (!level) continue;
+        const uint64_t id = GetChildId(level->cursor);
+        if (!ids.insert(id).second || level->item->IsChildInvalidated(level->cursor)) continue;
         try {
-            const std::shared_ptr<InputItem> item = level.item->LoadChild(last_, level.cursor);
+            const std::shared_ptr<InputItem> item = level->item->LoadChild(last_, level->cursor);
             function(*item);
-            path.push_back({item, {}});
+            path.push_back({item});
         } catch (const Common::Error& error) {
             archive_.GetInvalidateItemsSupp().InvalidateItem(id);
             Common::TraceErrorAtLevel2(

@@ -5,6 +5,7 @@
 #include "archive/format/records/shared_values.h"
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
+#include "core/file/file_checks.h"
 
 namespace ArchiveApi {
 namespace {
@@ -370,8 +371,7 @@ std::shared_ptr<ArchiveOptions> CheckArchiveOptions(Common::ri_file& metadata) {
 }
 
 void CheckArchiveSchema(Common::ri_file& metadata, uint16_t expected) {
-    const uint64_t size = metadata.GetSize();
-    Common::ThrowIfError(metadata.TakeError());
+    const uint64_t size = Common::GetFileSize(metadata);
     if (size == 0) return;
     std::shared_ptr<ArchiveOptions> options;
     try {

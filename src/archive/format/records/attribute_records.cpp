@@ -1,7 +1,6 @@
 #include "archive/format/records/attribute_records.h"
 
 #include "archive/format/messages.h"
-#include "archive/format/units/marks.h"
 #include "archive/format/units/output_streams.h"
 
 namespace ArchiveApi {

@@ -32,8 +32,7 @@ Stream::Stream(std::shared_ptr<Common::ri_file> reader, std::shared_ptr<Common::
 }
 
 void Stream::ReadEncryptionInformation() {
-    const uint64_t size = raw_reader_->GetSize();
-    Common::ThrowIfError(raw_reader_->TakeError());
+    const uint64_t size = Common::GetFileSize(*raw_reader_);
     if (size == 0) return;
     if (size < kWordSize) throw Error(Messages::StreamTooShort);
 
@@ -95,6 +94,11 @@ Error Stream::WriteEncryptionInformation(const Crypto::KeyInformation& informati
     raw_writer_->Flush();  // units without it would pass for those of a plain file
     if (raw_writer_->IsOk()) return {};
     return Error(Messages::LibraryInternalError).AddReason(raw_writer_->TakeError());
+}
+
+Common::ri_file& Stream::RequireIFile() {
+    if (!reader_) throw Error(Messages::InvalidApiUsage);
+    return *reader_;
 }
 
 bool Stream::IsEndOfFile() { return !reader_ || Common::IsEndOfFileError(*reader_); }

@@ -36,6 +36,7 @@ public:
     // ---- The units. Null while an encrypted file has no key.
 
     Common::ri_file* GetIFile() { return reader_.get(); }
+    Common::ri_file& RequireIFile();  // throws InvalidApiUsage instead
     // Whether that file keeps the error that it has ended, or isn't there.
     bool IsEndOfFile();
     // Null also for a stream that is only read. It appends to the file, which has this size now. An

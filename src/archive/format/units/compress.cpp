@@ -3,8 +3,6 @@
 #include <libdeflate.h>
 #include <zlib.h>
 
-#include <algorithm>
-
 #include "archive/format/messages.h"
 
 namespace ArchiveApi {

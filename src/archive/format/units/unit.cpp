@@ -6,8 +6,7 @@
 #include <cstring>
 
 #include "archive/format/messages.h"
-#include "core/common/exception.h"
-#include "core/file/messages.h"
+#include "core/file/checked_operations.h"
 
 namespace ArchiveApi {
 namespace {
@@ -78,10 +77,7 @@ std::optional<UnitHeader> ParseUnitHeader(std::span<const uint8_t> bytes) {
 
 uint32_t GetPaddingSize(Common::file_object& file, uint32_t usual) {
     AgpiIoctlRequest request;
-    file.IOCTL(request);
-    const Common::Error error = file.TakeError();
-    if (error.GetCode() == Messages::NotSupported.code) return usual;
-    Common::ThrowIfError(error);
+    Common::CheckedIoctlIfSupported(file, request);
     return request.padding ? request.padding : usual;
 }
 

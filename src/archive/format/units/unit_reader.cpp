@@ -1,13 +1,14 @@
 #include "archive/format/units/unit_reader.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 
 #include "archive/format/messages.h"
 #include "archive/format/units/compress.h"
 #include "archive/format/units/metadata_primitives.h"
 #include "core/common/exception.h"
+#include "core/file/checked_operations.h"
+#include "core/file/file_checks.h"
 
 namespace ArchiveApi {
 namespace {
@@ -19,28 +20,15 @@ constexpr uint32_t kMostUnpackedSize = 64 << 20;
 constexpr size_t kLengthSize = 4;  // of the length in front of the data
 constexpr size_t kWordSize = 4;    // of the end word
 
-// Sends a request that not every file knows.
-void Ask(Common::file_object& file, Common::IoctlRequest& request) {
-    file.IOCTL(request);
-    const Error error = file.TakeError();
-    if (error.GetCode() != Messages::NotSupported.code) Common::ThrowIfError(error);
-}
-
 Common::pread_file* GetReader(Common::ri_file& file) {
     Common::PredIoctlRequest request;
-    Ask(file, request);
+    Common::CheckedIoctlIfSupported(file, request);
     return request.reader;
-}
-
-uint64_t GetFileSize(Common::ri_file& file) {
-    const uint64_t size = file.GetSize();
-    Common::ThrowIfError(file.TakeError());
-    return size;
 }
 
 uint64_t GetDataStart(Common::ri_file& file) {
     GdspIoctlRequest request;
-    Ask(file, request);
+    Common::CheckedIoctlIfSupported(file, request);
     return request.data_start;
 }
 
@@ -133,7 +121,7 @@ InputStreamManager::InputStreamManager(Common::ri_file& file, bool is_metadata,
       reader_(GetReader(file)),
       is_metadata_(is_metadata),
       padding_(ArchiveApi::GetPaddingSize(file, is_metadata ? 128 : 0)),
-      file_size_(GetFileSize(file)),
+      file_size_(Common::GetFileSize(file)),
       data_start_(GetDataStart(file)),
       cache_limit_(cache_limit) {}
 
@@ -141,7 +129,7 @@ InputStreamManager::~InputStreamManager() = default;
 
 void InputStreamManager::ShowNewUnits() {
     const std::lock_guard lock(file_mutex_);
-    file_size_ = GetFileSize(file_);
+    file_size_ = Common::GetFileSize(file_);
 }
 
 size_t InputStreamManager::ReadFile(uint64_t offset, void* buffer, size_t size) {

@@ -31,23 +31,13 @@ uint64_t GetUnitEnd(InputStreamManager& data, uint64_t unit_offset) {
 // Calls `visit` for each item but the root, also for deleted ones, and after that for those below
 // it.
 void VisitItems(InputArchive& input, const std::function<void(InputItem& item)>& visit) {
-    struct Level {
-        std::shared_ptr<InputItem> item;
-        ChildCursor cursor;
-    };
-    std::vector<Level> path;
     ItemIdSet ids;  // a damaged tree may lead back to itself
-    path.push_back({input.GetItem(ITEM_ID_ROOT), {}});
-    while (!path.empty()) {
-        Level& level = path.back();
-        if (!level.item->MoveToNextChild(level.cursor)) {
-            path.pop_back();
-            continue;
-        }
-        if (!ids.Insert(GetChildId(level.cursor))) continue;
-        const std::shared_ptr<InputItem> item = level.item->GetChild(level.cursor);
+    std::vector<WalkLevel> path{{input.GetItem(ITEM_ID_ROOT)}};
+    while (const WalkLevel* const level = MoveToNextItem(path)) {
+        if (!ids.Insert(GetChildId(level->cursor))) continue;
+        const std::shared_ptr<InputItem> item = level->item->GetChild(level->cursor);
         visit(*item);
-        path.push_back({item, {}});
+        path.push_back({item});
     }
     // A backup that was killed can leave items that hang nowhere. The blocks of those with digests
     // are used again.

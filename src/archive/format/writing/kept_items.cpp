@@ -52,30 +52,21 @@ void KeptItems::AddAll() {
 }
 
 void KeptItems::AddChildren(std::shared_ptr<InputItem> item) {
-    struct Level {
-        std::shared_ptr<InputItem> item;
-        ChildCursor cursor;
-    };
-    std::vector<Level> path;
+    std::vector<WalkLevel> path;
     const auto enter = [&](std::shared_ptr<InputItem> next) {
         const uint64_t id = next->GetId();
-        path.push_back({std::move(next), {}});
+        path.push_back({std::move(next)});
         const auto version = input_.EnumLinkedToItems(id, false);
         if (version->MoveNext()) versions_.emplace(version->GetCurrentId(), id);
     };
     enter(std::move(item));
-    while (!path.empty()) {
-        Level& level = path.back();
-        bool has_next = false;
-        Try([&] { has_next = level.item->MoveToNextChild(level.cursor); });
-        if (!has_next) {
-            path.pop_back();
-            continue;
-        }
-        const uint64_t id = GetChildId(level.cursor);
-        if (level.item->IsChildInvalidated(level.cursor) || !ids_.Insert(id)) continue;
-        Try([&] { enter(level.item->GetChild(level.cursor)); });
-    }
+    while (!path.empty())
+        Try([&] {
+            const WalkLevel* const level = MoveToNextItem(path);
+            if (level && !level->item->IsChildInvalidated(level->cursor) &&
+                ids_.Insert(GetChildId(level->cursor)))
+                enter(level->item->GetChild(level->cursor));
+        });
 }
 
 }  // namespace ArchiveApi

@@ -137,7 +137,8 @@ void MetadataManager::DoMetadataTree(PendingItems& items) {
     CheckStarted(true);
     if (items.empty()) return;
     uint64_t size = 0;
-    for (const auto& [id, entry] : items) size += entry.item->GetMetadataSize();
+    for (const auto& [id, entry] : items)
+        if (!entry.is_used) size += entry.item->GetMetadataSize();
     // A very large record is alone in its unit.
     const uint32_t full_size = size > kLargeUnit ? 0 : kLargeUnit;
     try {

@@ -87,10 +87,10 @@ OutputArchive::OutputArchive(std::shared_ptr<Stream> metadata, std::shared_ptr<S
       reuse_metadata_(reuse_metadata),
       last_item_id_(input.GetLastItemId()),
       deduplication_(input.GetDeduplicationStorage()) {
-    Common::o_file* const metadata_file = metadata_stream_->GetOFile(metadata_start_);
+    Common::o_file* const metadata_file = metadata_stream_->GetOFile(metadata_end_);
     Common::o_file* const data_file = data_stream_->GetOFile(data_start_);
     if (!metadata_file || !data_file) throw Error(Messages::InvalidApiUsage);
-    uint64_t metadata_size = metadata_start_;
+    uint64_t metadata_size = metadata_end_;
     if (reuse_metadata)
         metadata_size = PrepareMetadataToActualSize(*metadata_file, metadata_size, input);
     // Where a data file was cut, earlier backups still point behind its end.
@@ -226,7 +226,7 @@ void OutputArchive::FlushItemData() {
     data_->ResetUnitCount();
 }
 
-void OutputArchive::IntermediateFlush() {
+void OutputArchive::IntermediateFlush() try {
     FlushItemData();
     StartMetadata();
     TraceState("Before");
@@ -235,6 +235,18 @@ void OutputArchive::IntermediateFlush() {
     metadata_manager_->FlushCurrentStream();
     TraceState("After");
     closed_size_ = 0;
+    metadata_stream_->GetOFile(metadata_end_);
+} catch (...) {
+    CutMetadata();
+    throw;
+}
+
+// What a flush has failed to save may be there all the same, and show the backup. And it may vanish
+// later, from among the sessions that have followed.
+void OutputArchive::CutMetadata() {
+    if (metadata_->GetError() || data_->GetError())
+        Common::TraceExceptionOf(
+            [this] { Common::ThrowIfError(metadata_stream_->ContinueAt(metadata_end_)); });
 }
 
 void OutputArchive::TraceState(const char* stage) const {
@@ -292,10 +304,7 @@ void OutputArchive::Finish() try {
     EndSession(sparser.get());
     if (sparser) Common::TraceExceptionOf([&] { sparser->SparseBlocks(); });
 } catch (...) {
-    // What a flush has failed to save may be there all the same, and show the backup.
-    if (metadata_->GetError() || data_->GetError())
-        Common::TraceExceptionOf(
-            [this] { Common::ThrowIfError(metadata_stream_->ContinueAt(metadata_start_)); });
+    CutMetadata();
     throw;
 }
 

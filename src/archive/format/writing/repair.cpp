@@ -41,21 +41,11 @@ bool HasIdentity(InputItem& item) {
 }  // namespace
 
 Error RepairImpl(OutputArchive& archive) {
-    struct Level {
-        std::shared_ptr<InputItem> item;
-        ChildCursor cursor;
-    };
-    std::vector<Level> path;
     std::unordered_set<uint64_t> ids{ITEM_ID_ROOT};
-    path.push_back({archive.GetUsedInputArchive().GetItem(ITEM_ID_ROOT), {}});
+    std::vector<WalkLevel> path{{archive.GetUsedInputArchive().GetItem(ITEM_ID_ROOT)}};
     bool has_items = false;
-    while (!path.empty()) {
-        Level& level = path.back();
-        if (!level.item->MoveToNextChild(level.cursor)) {
-            path.pop_back();
-            continue;
-        }
-        const uint64_t id = GetChildId(level.cursor);
+    while (const WalkLevel* const level = MoveToNextItem(path)) {
+        const uint64_t id = GetChildId(level->cursor);
         if (!ids.insert(id).second) {
             const uint64_t slice = path.size() > 1 ? path[1].item->GetId() : ITEM_ID_MAX;
             Common::TraceCommonError(
@@ -65,10 +55,10 @@ Error RepairImpl(OutputArchive& archive) {
             continue;
         }
         // What lies below an item that can't be told is not looked at.
-        const std::shared_ptr<InputItem> child = level.item->GetChild(level.cursor);
+        const std::shared_ptr<InputItem> child = level->item->GetChild(level->cursor);
         if (!HasIdentity(*child)) continue;
         has_items = true;
-        path.push_back({child, {}});
+        path.push_back({child});
     }
     return Error(has_items ? Messages::NotSupported : Messages::MetadataReadError);
 }

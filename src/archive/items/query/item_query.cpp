@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "archive/items/backup_properties.h"
+
 namespace VizOdiziv {
 namespace {
 
@@ -72,8 +74,8 @@ ItemQuery MakeSessionByBackupIdQuery(const Common::Guid& backup_id) {
 }
 
 void SetSessionPropertyRanks(ItemSelection& selection, bool is_rank_0) {
-    selection.Options.PropertyRanks = {is_rank_0 ? 0u : 258u};
-    selection.Options.ItemRanks = {0u};
+    selection.Options.PropertyRanks = {is_rank_0 ? kBackupPropertiesRank : kClientBackupRank};
+    selection.Options.ItemRanks = {kBackupPropertiesRank};
 }
 
 bool IsNonCachingItemsCursor(const SelectionOptions& options) {

@@ -8,9 +8,6 @@
 namespace VizOdiziv {
 namespace {
 
-// Whoever asks only for properties above these ranks has no use for blobs.
-constexpr uint32_t kLastStoredRank = 255;
-
 std::optional<std::set<uint32_t>> AddComputedRank(std::optional<std::set<uint32_t>> ranks) {
     if (ranks) ranks->insert(kComputedPropertiesRank);
     return ranks;
@@ -64,6 +61,7 @@ ItemData ItemsView::TakeResult() {
     item.Rank = reader->GetRank();
     item.Properties = GatherItemPropertiesByRank(*reader, ranks_);
     item.Properties[kComputedPropertiesRank]["QueryIndex"] = query_index_;
+    // Whoever asks only for computed properties has no use for blobs.
     const bool lists_blobs = !ranks_ || *ranks_->begin() <= kLastStoredRank;
     if (lists_blobs) item.Blobs = reader->GetBlobs();
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "archive/items/backup_properties.h"
 #include "archive/items/query/aggregate_items.h"
 #include "archive/items/query/sort_items.h"
 #include "archive/items/query/walk_items.h"
@@ -10,10 +11,6 @@
 namespace VizOdiziv {
 namespace {
 
-// Storages keep the properties of a backup's item under rank 0, and clients may ask for rank 258.
-constexpr uint32_t kStoredBackupRank = 0;
-constexpr uint32_t kBackupRank = 258;
-
 // Shows what a backup's item has under rank 0 as rank 258.
 class RankConvertingSessionItemReader final : public ItemReaderDelegate {
 public:
@@ -21,8 +18,7 @@ public:
 
     std::vector<uint32_t> GetPropertyRanks() const override {
         auto ranks = ItemReaderDelegate::GetPropertyRanks();
-        const auto stored = std::ranges::find(ranks, kStoredBackupRank);
-        if (stored != ranks.end()) *stored = kBackupRank;
+        std::ranges::replace(ranks, kBackupPropertiesRank, kClientBackupRank);
         return ranks;
     }
     void ReadProperties(uint32_t rank, PropertyTree& properties) const override {
@@ -34,7 +30,7 @@ public:
 
 private:
     static uint32_t GetStoredRank(uint32_t rank) {
-        return rank == kBackupRank ? kStoredBackupRank : rank;
+        return rank == kClientBackupRank ? kBackupPropertiesRank : rank;
     }
 };
 
@@ -55,9 +51,9 @@ bool StartsAtBackup(const ItemQuery& query) {
 // to be converted.
 bool PrepareSessionRankConversion(ItemSelection& selection) {
     const SelectionOptions& options = selection.Options;
-    if (options.PropertyRanks != std::set{kBackupRank}) return false;
+    if (options.PropertyRanks != std::set{kClientBackupRank}) return false;
     const bool finds_backups =
-        (options.ItemRanks && options.ItemRanks->contains(kStoredBackupRank)) ||
+        (options.ItemRanks && options.ItemRanks->contains(kBackupPropertiesRank)) ||
         std::ranges::all_of(selection.Queries, StartsAtBackup);
     if (finds_backups) SetSessionPropertyRanks(selection, true);
     return finds_backups;

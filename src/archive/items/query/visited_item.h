@@ -1,7 +1,7 @@
 #pragma once
 
 #include "archive/items/item_reader.h"
-#include "archive/items/query/item_query.h"
+#include "archive/items/query/evaluate_predicate.h"
 #include "io/paths/item_path.h"
 
 namespace VizOdiziv {
@@ -28,7 +28,9 @@ public:
     DataFilter(Predicate predicate, std::optional<std::set<uint32_t>> ranks)
         : predicate_(std::move(predicate)), ranks_(std::move(ranks)) {}
 
-    bool operator()(const DataReader& item) const;
+    bool operator()(const DataReader& item) const {
+        return !predicate_ || EvaluatePredicate(*predicate_, GatherItemProperties(item, ranks_));
+    }
     bool operator()(const ItemNodeData& item) const { return (*this)(*item.Reader); }
 
 private:

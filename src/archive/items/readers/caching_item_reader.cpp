@@ -18,7 +18,8 @@ public:
         properties = *properties_.Get(rank);
     }
     bool HasProperties(uint32_t rank) const override {
-        if (rank > kLastListedRank) return reader_->HasProperties(rank);
+        // Readers may have computed ones beside their list.
+        if (rank > kLastStoredRank) return reader_->HasProperties(rank);
         const auto& ranks = ranks_.Get();
         return std::find(ranks.begin(), ranks.end(), rank) != ranks.end();
     }
@@ -26,7 +27,6 @@ public:
     ItemUid GetUid() const override { return uid_.Get(); }
 
 private:
-    static constexpr uint32_t kLastListedRank = 255;  // readers may have others beside their list
     using Properties = std::shared_ptr<const PropertyTree>;
 
     const LazyValue<std::vector<uint32_t>> ranks_{[this] { return reader_->GetPropertyRanks(); }};

@@ -3,7 +3,6 @@
 #include "archive/items/messages.h"
 #include "archive/places/messages.h"
 #include "archive/places/meta/archive_data.h"
-#include "backup/messages.h"
 #include "backup/volume_header.h"
 #include "backup/volume_names.h"
 #include "core/common/tracing.h"

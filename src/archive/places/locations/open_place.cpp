@@ -9,7 +9,6 @@
 #include "archive/places/locations/tape_slices.h"
 #include "archive/places/locations/tape_stream_accessor.h"
 #include "archive/places/multi_file_place.h"
-#include "archive/places/raw_stream_place.h"
 #include "archive/places/single_file_place.h"
 #include "archive/places/thread_safe_streams.h"
 #include "core/uri/uri.h"
@@ -74,9 +73,9 @@ std::shared_ptr<ArchiveLock> TakeLock(std::unique_ptr<ArchiveLock> lock, uint32_
 struct Opened {
     std::shared_ptr<BackupLocation> Location;
     std::shared_ptr<ArchiveLock> Lock;
-    std::shared_ptr<BackupStreamAccessor> Streams;
-    std::shared_ptr<AppArchiveData> Data;
-    std::shared_ptr<TapeSliceEnumerator> Slices;  // null but on tape
+    std::shared_ptr<BackupStreamAccessor> Streams = {};
+    std::shared_ptr<AppArchiveData> Data = {};
+    std::shared_ptr<TapeSliceEnumerator> Slices = {};  // null but on tape
 };
 
 std::unique_ptr<ArchivePlace> ChoosePlace(const Opened& opened, const String& name, uint32_t mode,
@@ -129,11 +128,7 @@ public:
             messenger_factory_->CreateMessenger(archive_manager_, deleter));
         CheckOptions(parameters, mode, *location->GetTraits());
 
-        Opened opened{.Location = location,
-                      .Lock = TakeLock(lock_factory_->CreateLock(name), mode, canceller),
-                      .Streams = {},
-                      .Data = {},
-                      .Slices = {}};
+        Opened opened{location, TakeLock(lock_factory_->CreateLock(name), mode, canceller)};
         const StreamWriteSettings settings = MakeStreamWriteSettings(parameters, *location);
         if (const auto tape = Backup::GetInterface<Backup::MultiFullArchiveFactory>(*location))
             OpenTape(opened, tape, settings, name, mode, parameters);
@@ -207,11 +202,7 @@ public:
         CheckOptions(parameters, mode, *traits);
         const StreamWriteSettings settings = MakeStreamWriteSettings(parameters, *location);
         const String archive_name = GetArchiveNameOfArchiveData(*data_, name);
-        Opened opened{.Location = location,
-                      .Lock = TakeLock(lock_factory_->CreateLock(archive_name), mode, canceller),
-                      .Streams = {},
-                      .Data = {},
-                      .Slices = {}};
+        Opened opened{location, TakeLock(lock_factory_->CreateLock(archive_name), mode, canceller)};
         // A tape is begun anew where the session says so.
         const bool exists =
             exists_ && (!traits->IsTape() || HasOpenModeFlag(mode) || !IsOpenMode3(mode));

@@ -1,16 +1,9 @@
 #pragma once
 
-#include <functional>
-
-#include "archive/places/archive_lock.h"
-#include "archive/places/archive_place.h"
 #include "archive/places/messenger_factory.h"
+#include "archive/places/raw_stream_place.h"
 
 namespace VizOdiziv {
-
-// Deletes what the storage in a place holds, for a whole archive that is to go. The name is that of
-// its data.
-using StorageRemover = std::function<void(ArchivePlace& place, const Common::String& name)>;
 
 // For the archives at a location of the agent. The kind of place follows from it:
 //

@@ -5,7 +5,6 @@
 #include "archive/places/messages.h"
 #include "archive/places/meta/archive_data.h"
 #include "backup/tape_names.h"
-#include "backup/volume_names.h"
 #include "core/common/messages.h"
 #include "core/uri/uri.h"
 #include "io/enumerators.h"

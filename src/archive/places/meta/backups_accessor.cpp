@@ -31,10 +31,8 @@ BaseBackupsAccessor::Volumes BaseBackupsAccessor::GetVolumes() {
         if (volumes_) return volumes_;
     }
     const auto file = data_->OpenForRead();
-    const uint64_t size = file->GetSize();
-    Common::ThrowIfFileFailed(*file);
-    const auto volumes =
-        std::make_shared<std::vector<VolumeInfo>>(GetVolumesByRange(*file, 0, size));
+    const auto volumes = std::make_shared<std::vector<VolumeInfo>>(
+        GetVolumesByRange(*file, 0, Common::GetFileSize(*file)));
     const MutexGuard guard(&meta_->Mutex);
     return volumes_ = volumes;
 }

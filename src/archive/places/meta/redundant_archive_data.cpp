@@ -29,12 +29,6 @@ constexpr char16_t kSecondCopy[] = u"dup";
 // A commit is a single record, so behind the last whole end there is less.
 constexpr uint64_t kSearchedSize = kLargestRecord + (1 << 20);
 
-uint64_t GetFileSize(ri_file& file) {
-    const uint64_t size = file.GetSize();
-    Common::ThrowIfFileFailed(file);
-    return size;
-}
-
 std::optional<uint64_t> GetStreamSize(BackupStreamAccessor& accessor, const String& name) {
     if (!DoesArchiveStreamExist(accessor, name)) return {};
     return accessor.OpenStream(name, 0)->GetSize();
@@ -44,7 +38,7 @@ std::optional<uint64_t> GetStreamSize(BackupStreamAccessor& accessor, const Stri
 bool BeginsLikeArchiveData(ri_file& file) {
     constexpr std::string_view kRecord = "\xA5\x76\xFE\xA8", kLost("\0\0\0\0", 4);
     char bytes[kRecord.size()];
-    size_t count = std::min<uint64_t>(GetFileSize(file), sizeof bytes);
+    size_t count = std::min<uint64_t>(Common::GetFileSize(file), sizeof bytes);
     Common::CheckedSeek(file, 0);
     Common::CheckedRead(file, bytes, count);
     const std::string_view begin(bytes, count);
@@ -140,7 +134,7 @@ AppArchiveDataWithRedundancy::Copy AppArchiveDataWithRedundancy::Examine(
     if (!copy.data->Exists()) return copy;
     try {
         const std::shared_ptr<ri_file> file = copy.data->OpenForRead();
-        const uint64_t size = GetFileSize(*file);
+        const uint64_t size = Common::GetFileSize(*file);
         copy.size = size;
 
         // In its middle, a file of somebody else may hold whole archives of ours.
@@ -199,12 +193,7 @@ public:
 
     void Flush() override {
         RioFileDelegate::Flush();
-        if (HasError()) return;
-        try {
-            owner_.FinishCommit();
-        } catch (const Error& error) {
-            SetError(error);
-        }
+        if (IsOk()) Common::KeepErrorOf(*this, [this] { owner_.FinishCommit(); });
     }
 
 private:
@@ -273,7 +262,7 @@ void AppArchiveDataWithRedundancy::Delete(Copy& copy) {
 void AppArchiveDataWithRedundancy::FinishCommit() {
     Copy &main = copies_[0], &second = copies_[1];
     const std::shared_ptr<ri_file> from = main.data->OpenForRead();
-    const uint64_t size = GetFileSize(*from), old_size = second.size.value_or(0);
+    const uint64_t size = Common::GetFileSize(*from), old_size = second.size.value_or(0);
     std::vector<char> commit(size - old_size);
     Common::CheckedSeek(*from, old_size);
     Common::CheckedRead(*from, commit.data(), commit.size());

@@ -50,20 +50,16 @@ uint32_t ComputeHeaderCrc(const StreamDescription& description) {
     throw Error(Common::RaisedText(Messages::FileCorrupted, here)).AddReason(Error(reason));
 }
 
-bool IsVersionSupported(const StreamDescription& description) {
-    return description.Version >= kOldestVersion &&
-           description.Version <= kStreamDescriptionVersion &&
-           (description.Version <= 3 || description.ArchiveVersion <= kArchiveVersion);
-}
-
-void CheckStreamVersion(const StreamDescription& description, Common::Here here = {}) {
+// Success for what this program can read.
+Error CheckStreamVersion(const StreamDescription& description, Common::Here here = {}) {
     const auto fail = [&](Common::ErrorText text, auto... arguments) {
-        throw Error(Common::RaisedText(text, here), arguments...);
+        return Error(Common::RaisedText(text, here), arguments...);
     };
-    if (description.Version < kOldestVersion) fail(Messages::ArchiveTooOld);
-    if (description.Version > kStreamDescriptionVersion) fail(Messages::ArchiveTooNew);
+    if (description.Version < kOldestVersion) return fail(Messages::ArchiveTooOld);
+    if (description.Version > kStreamDescriptionVersion) return fail(Messages::ArchiveTooNew);
     if (description.Version > 3 && description.ArchiveVersion > kArchiveVersion)
-        fail(Messages::ArchiveVersionNotSupported, description.ArchiveVersion);
+        return fail(Messages::ArchiveVersionNotSupported, description.ArchiveVersion);
+    return {};
 }
 
 std::string ReadAt(ri_file& file, uint64_t position, size_t size) {
@@ -137,7 +133,7 @@ public:
     void Flush() override {
         if (HasError()) return;
         if (has_failed_) return SetError(Error(Messages::CannotWriteFile));
-        try {
+        Common::KeepErrorOf(*this, [this] {
             SendHdchRequest(*this, kFrames);
             StreamDescription description = description_;
             description.DataCrc = GetCrc32();
@@ -147,10 +143,8 @@ public:
             Serialization::WriteFields(record, description);
             WriteFooter(*this, record.TakeResult());
             Common::CheckedWrite(*this, kSignature.data(), kSignature.size());
-        } catch (const Error& error) {
-            return SetError(error);
-        }
-        Crc32File::Flush();
+            Crc32File::Flush();
+        });
     }
 
 private:
@@ -177,15 +171,14 @@ std::shared_ptr<rio_file> CreateStreamWriter(std::shared_ptr<rio_file> file,
 
 std::shared_ptr<ri_file> OpenStreamReader(std::shared_ptr<ri_file> file,
                                           StreamDescription& description) {
-    const uint64_t size = file->GetSize();
-    Common::EnsureFileObjectValid(*file);
+    const uint64_t size = Common::GetFileSize(*file);
     const size_t frame_size = std::min<uint64_t>(size, kFrameSize);
     const std::string frame = ReadAt(*file, size - frame_size, frame_size);
     if (!frame.ends_with(kSignature)) ThrowCorrupted(Messages::StreamSignatureInvalid);
     const auto record = ReadDescription(*file, frame, size);
     if (!record) ThrowCorrupted(Messages::StreamHeaderInvalid);
     const StreamEnd end = ParseDescription(*record, size);
-    CheckStreamVersion(end.description);
+    Common::ThrowIfError(CheckStreamVersion(end.description));
     description = end.description;
     return CreateLimitedRiFile(std::move(file), 0, end.payload_size);
 }
@@ -210,7 +203,7 @@ Error CheckStreamIntegrity(std::shared_ptr<ri_file> file) {
 
 void CheckStreamHeader(const ArchiveMeta& meta, StreamKind kind,
                        const StreamDescription& description, Common::Here here) {
-    CheckStreamVersion(description, here);
+    Common::ThrowIfError(CheckStreamVersion(description, here));
     if (description.Kind != kind || description.ArchiveId != meta.GetArchiveId() ||
         description.ArchiveVersion != meta.GetArchiveVersion())
         throw Error(Common::RaisedText(Messages::StreamHeaderInvalid, here));
@@ -219,7 +212,7 @@ void CheckStreamHeader(const ArchiveMeta& meta, StreamKind kind,
 bool IsStreamHeaderOfArchive(const ArchiveMeta& meta, StreamKind kind,
                              const StreamDescription& description) {
     return description.Kind == kind && description.ArchiveId == meta.GetArchiveId() &&
-           IsVersionSupported(description);
+           !CheckStreamVersion(description);
 }
 
 std::optional<StreamEnd> FindLastStreamEnd(ri_file& file, uint64_t from, uint64_t to,
@@ -244,7 +237,7 @@ std::optional<StreamEnd> FindLastStreamEnd(ri_file& file, uint64_t from, uint64_
             if (!rest.ends_with(kSignature) || start + rest.size() <= first) break;
             const auto end = TryReadStreamEnd(file, rest, start + rest.size());
             if (end && accept(*end)) {
-                CheckStreamVersion(end->description);
+                Common::ThrowIfError(CheckStreamVersion(end->description));
                 return end;
             }
             rest.remove_suffix(1);

@@ -10,8 +10,7 @@
 namespace VizOdiziv {
 
 uint64_t SeekFooter(Common::ri_file& file) {
-    const uint64_t size = file.GetSize();
-    Common::ThrowIfFileFailed(file);
+    const uint64_t size = Common::GetFileSize(file);
     uint64_t length = 0;
     if (size < sizeof length) throw Common::Error(Messages::CannotSeekFile);
     const uint64_t end = size - sizeof length;

@@ -45,10 +45,8 @@ std::vector<VolumeInfo> GetVolumesByRange(Common::file_object& file, uint64_t st
 }
 
 std::vector<uint32_t> GetUnusedVolumes(Common::ri_file& file, const VolumeFilter& is_unused) {
-    const uint64_t size = file.GetSize();
-    Common::ThrowIfFileFailed(file);
     std::vector<uint32_t> numbers;
-    for (const VolumeInfo& volume : GetVolumesByRange(file, 0, size))
+    for (const VolumeInfo& volume : GetVolumesByRange(file, 0, Common::GetFileSize(file)))
         if (volume.Index != 0 && is_unused(volume)) numbers.push_back(volume.Index);
     return numbers;
 }

@@ -17,11 +17,9 @@ public:
     void WriteBlob(const BlobData& blob) override {
         writer_->WriteBlob({blob.Tag, encoder_->Encode(*blob.Data)});
     }
-    std::shared_ptr<ItemWriter> CreateChild(uint32_t rank, const ItemUid& uid) override {
-        return CreateEncodingItemWriter(writer_->CreateChild(rank, uid), encoder_);
-    }
-    std::shared_ptr<ItemWriter> CreateReferencedChild(uint32_t rank, const ItemUid& uid) override {
-        return CreateEncodingItemWriter(writer_->CreateReferencedChild(rank, uid), encoder_);
+    std::shared_ptr<ItemWriter> WrapChild(std::shared_ptr<ItemWriter> child, uint32_t,
+                                          const ItemUid&) override {
+        return CreateEncodingItemWriter(std::move(child), encoder_);
     }
     void AddChild(const ChildItemData& child) override {
         if (!child.Blob) return writer_->AddChild(child);

@@ -10,7 +10,6 @@ namespace {
 
 // Properties of other ranks are computed, and storages refuse empty ones.
 bool AreStored(uint32_t rank, const PropertyTree& properties) {
-    constexpr uint32_t kLastStoredRank = 255;
     return rank <= kLastStoredRank && !properties.empty();
 }
 

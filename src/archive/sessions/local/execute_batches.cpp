@@ -202,40 +202,18 @@ void WriteSessionOverItemWriters::Release() {
 // ---- On the worker
 
 void WriteSessionOverItemWriters::ExecuteBatch(WriteOperationsBatch& batch) {
-    size_t next[size_t(WriteOperationKind::AddBlob) + 1] = {};  // of each kind
+    const auto lists = batch.GetLists();
+    size_t next[std::tuple_size_v<decltype(lists)>] = {};  // of each list
     for (const WriteOperationKind kind : batch.Kinds) {
         canceller_->ThrowIfCanceled();
-        if (size_t(kind) >= std::size(next))
-            throw Error(Messages::WriteOperationNotSupported, uint32_t(kind));
+        size_t index = 0;
         const auto execute = [&](auto& operations) {
+            if (index++ != size_t(kind)) return false;
             Execute(TakeNext(operations, next[size_t(kind)]));
+            return true;
         };
-        switch (kind) {
-            case WriteOperationKind::CreateItem:
-                execute(batch.CreateItems);
-                break;
-            case WriteOperationKind::UpdateItem:
-                execute(batch.UpdateItems);
-                break;
-            case WriteOperationKind::CloseItem:
-                execute(batch.CloseItems);
-                break;
-            case WriteOperationKind::CreateBlob:
-                execute(batch.CreateBlobs);
-                break;
-            case WriteOperationKind::AppendBlob:
-                execute(batch.AppendBlobs);
-                break;
-            case WriteOperationKind::CloseBlob:
-                execute(batch.CloseBlobs);
-                break;
-            case WriteOperationKind::AddItem:
-                execute(batch.AddItems);
-                break;
-            case WriteOperationKind::AddBlob:
-                execute(batch.AddBlobs);
-                break;
-        }
+        if (!std::apply([&](auto&... all) { return (execute(all) || ...); }, lists))
+            throw Error(Messages::WriteOperationNotSupported, uint32_t(kind));
     }
 }
 

@@ -147,7 +147,7 @@ public:
 
     void Open(const String& archive_name, uint32_t mode,
               const ArchiveOpenParameters& parameters) override;
-    void Cancel() override;
+    void Cancel() override { canceller_->Cancel(); }
     void Close(bool commit) override;
 
     uint64_t OpenView(const ItemSelection& selection) override {
@@ -287,13 +287,6 @@ void LocalArchiveSessionBridge::Open(const String& archive_name, uint32_t mode,
         const std::lock_guard guard(mutex_);
         session_ = session;
     }
-    if (canceller_->IsCanceled()) Cancel();  // for the storages, which weren't there yet
-}
-
-void LocalArchiveSessionBridge::Cancel() {
-    canceller_->Cancel();
-    if (const auto archive = GetSession().Archive)
-        for (const auto& reader : archive->GetReaders()) reader->Cancel();
 }
 
 void LocalArchiveSessionBridge::Close(bool commit) {

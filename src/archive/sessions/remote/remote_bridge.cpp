@@ -2,7 +2,6 @@
 
 #include <condition_variable>
 
-#include "archive/items/messages.h"
 #include "archive/sessions/remote/batch_encoding.h"
 #include "archive/sessions/remote/open_encoding.h"
 #include "archive/sessions/remote/query_encoding.h"
@@ -225,15 +224,14 @@ private:
         DecodeReply(executor_->ExecuteOnce(MakeRequest(method, session_.Get(), arguments...)));
     }
 
-    // A cancel may end a call without an answer: then the archive is open over there, or about to
-    // be. It doesn't stay so.
+    // Whatever fails, a cancel or the agent, the archive may be open over there, or about to be. It
+    // doesn't stay so.
     template <class... Arguments>
     void ExecuteOrRollBack(SessionMethod method, uint64_t session, const Arguments&... arguments) {
         try {
             Execute(method, session, arguments...);
-        } catch (const Error& error) {
-            if (error.GetCode() == Messages::Canceled.code)
-                Common::TraceExceptionOf([&] { RollBack(session); });
+        } catch (...) {
+            Common::TraceExceptionOf([&] { RollBack(session); });
             throw;
         }
     }

@@ -3,7 +3,6 @@
 #include <atomic>
 
 #include "archive/items/readers/caching_item_reader.h"
-#include "archive/places/messages.h"
 #include "archive/storages/archive2/item_reader.h"
 #include "archive/storages/archive2/item_writer.h"
 #include "archive/storages/archive2/messages.h"

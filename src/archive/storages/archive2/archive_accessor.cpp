@@ -34,8 +34,7 @@ constexpr uint32_t kDataFlags = STREAM_NEW_FORMAT;
 // A first backup that broke off can leave metadata with a key and the header of a session at most.
 bool HoldsBackup(Common::ri_file& metadata) {
     constexpr uint64_t kSmallestBackup = 160;
-    const uint64_t size = metadata.GetSize();
-    Common::ThrowIfFileFailed(metadata);
+    const uint64_t size = Common::GetFileSize(metadata);
     uint32_t word;
     if (size < sizeof word) return false;
     Common::CheckedRead(metadata, &word, sizeof word);

@@ -6,7 +6,6 @@
 #include "core/common/tracing.h"
 #include "core/file/messages.h"
 #include "io/streams/forward_only_streams.h"
-#include "tasks/messages.h"
 
 namespace VizOdiziv {
 namespace {
@@ -35,7 +34,6 @@ public:
 
     void Write(std::shared_ptr<Buffer> buffer) override {
         const std::lock_guard lock(*mutex_);
-        Begin();
         const uint8_t* const data = buffer->GetData();
         const uint64_t size = buffer->GetDataSize();
         for (uint64_t done = 0; done < size;) {
@@ -45,22 +43,14 @@ public:
             done += count;
             size_ += count;
         }
-        is_whole_ = true;
     }
 
     void Close() override {
         const std::lock_guard lock(*mutex_);
-        Begin();
         item_.reset();
     }
 
 private:
-    // After a write that failed the blob lacks bytes: it takes no more, and can't be completed.
-    void Begin(Common::Here here = {}) {
-        if (!std::exchange(is_whole_, false))
-            throw Error(Common::RaisedText(Messages::ObjectInvalid, here));
-    }
-
     void WritePiece(const uint8_t* data, uint64_t size) {
         try {
             item_->WriteAttribute(id_, ATTRIBUTE_NONRESIDENT, data, size);
@@ -76,7 +66,6 @@ private:
     const uint32_t id_;
     std::shared_ptr<ArchiveApi::Item> item_;  // null once the blob is complete
     uint64_t size_ = 0;
-    bool is_whole_ = true;  // and open
 };
 
 class AttributeStreamWrapper final : public RandomAccessInputStream {

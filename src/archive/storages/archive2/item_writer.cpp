@@ -72,7 +72,7 @@ std::unique_lock<std::recursive_mutex> Archive2ItemWriter::Lock(Common::Here her
 
 void Archive2ItemWriter::WriteProperties(uint32_t rank, const PropertyTree& properties) {
     const auto lock = Lock();
-    if (rank > 0xFF) return;
+    if (rank > kLastStoredRank) return;
     WritePropertyAttributes(*item_, rank, properties, *archive_->Links->GetPropertyNameEncoder());
     Common::ThrowIfError(archive_->NameError);
 }

@@ -92,15 +92,6 @@ private:
     bool saw_first_ = false, saw_last_ = false;          // backups of its first and last time
 };
 
-// What is written goes to a local copy.
-void Write(const auto& write) {
-    try {
-        write();
-    } catch (const Error& error) {
-        throw ProcessSqliteRankedStorageError(error);
-    }
-}
-
 // The rank of a bunch's first database.
 uint32_t GetFirstRank(ArchivePlace& place) {
     return place.FindStorageProperty(kSqliteRankedMetaProperty) ? kFirstDataRank : 0;
@@ -139,7 +130,7 @@ std::set<uint64_t> ReadBunchNumbers(const Database& main_database) {
 }
 
 void UpdateBunchTimes(const Database& main_database, uint64_t bunch, int64_t first, int64_t last) {
-    Write([&] {
+    UseLocalCopy([&] {
         main_database
             .CreateCommand(
                 "UPDATE {0}.bunches SET firstTime=min(ifnull(firstTime,?1),?1),"
@@ -149,7 +140,7 @@ void UpdateBunchTimes(const Database& main_database, uint64_t bunch, int64_t fir
 }
 
 void AddBlobRanks(const Database& main_database, uint64_t bunch, const std::set<uint32_t>& ranks) {
-    Write([&] {
+    UseLocalCopy([&] {
         const auto command =
             main_database.CreateCommand("INSERT OR IGNORE INTO {0}.blobRanks VALUES (?,?)");
         for (const uint32_t rank : ranks) command->ExecuteNonQuery(bunch, rank);

@@ -22,8 +22,7 @@ void CheckName(const String& name) {
 }
 
 void CopyWhole(Common::ri_file& source, Common::o_file& destination) {
-    const uint64_t size = source.GetSize();
-    Common::EnsureFileObjectValid(source);
+    const uint64_t size = Common::GetFileSize(source);
     const CopyResult result = CopyStream(source, destination);
     Common::ThrowIfError(result.Error);
     if (result.BytesCopied != size) throw Error(Messages::EndOfFile);

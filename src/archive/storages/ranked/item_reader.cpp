@@ -33,7 +33,11 @@ public:
         uint64_t& lowest = lowest_ids_[item.DatabaseRank];
         lowest = std::min(lowest, item.ItemId);
     }
-    ~Ancestors();
+    // Folders may be deeper than the stack, so no destructor runs inside that of the one below.
+    ~Ancestors() {
+        for (auto next = std::move(above_); next && next.use_count() == 1;)
+            next = std::shared_ptr(next->above_);
+    }
 
     bool Contain(uint32_t database_rank, const std::vector<ChildRecord>& items) const {
         // Items are written before their folders, so mostly there is nothing to search.
@@ -50,19 +54,6 @@ private:
     std::shared_ptr<Ancestors> above_;
     std::array<uint64_t, kLastDataRank + 1> lowest_ids_;  // by database
 };
-
-// Customers make folders so deep that the stack is too small for one destructor inside the other:
-// the first one frees all.
-Ancestors::~Ancestors() {
-    thread_local std::shared_ptr<Ancestors>* next = nullptr;
-    if (next) {
-        *next = std::move(above_);
-        return;
-    }
-    next = &above_;
-    while (const auto last = std::exchange(above_, nullptr)) continue;
-    next = nullptr;
-}
 
 // The children of a folder by their names, of which no index of the database knows.
 class ChildNames {

@@ -1,6 +1,5 @@
 #include "archive/storages/ranked/item_reading_database.h"
 
-#include "archive/storages/ranked/db/list_limit.h"
 #include "archive/storages/ranked/schema.h"
 #include "core/file/messages.h"
 

@@ -82,7 +82,6 @@ public:
           blob_(blob) {}
 
     void Write(std::shared_ptr<Buffer> buffer) override {
-        Begin();
         const BlockRange written = file_->WriteBlock(stream_name_, *buffer);
         if (range_.Size == 0)
             range_ = written;
@@ -90,28 +89,19 @@ public:
             range_.Size += written.Size;
         else if (written.Size != 0)
             throw Error(Messages::BlobInterleavingNotSupported);
-        is_whole_ = true;
     }
 
     void Close() override {
         if (range_.Size == 0) Write(CreateEmptyBuffer());  // for the position
-        Begin();
         item_->AddBlob(blob_, range_);
     }
 
 private:
-    // After a write that failed the blob lacks bytes: it takes no more, and can't be completed.
-    void Begin(Common::Here here = {}) {
-        if (!std::exchange(is_whole_, false))
-            throw Error(Common::RaisedText(Messages::ObjectInvalid, here));
-    }
-
     const std::shared_ptr<LayoutItemWriter> item_;
     const std::shared_ptr<PositionalWriter> file_;
     const String stream_name_;
     const BlockInfo blob_;
     BlockRange range_;
-    bool is_whole_ = true;  // and open
 };
 
 std::shared_ptr<RandomAccessOutputStream> LayoutItemWriter::CreateBlob(const BlockInfo& blob) {

@@ -12,4 +12,13 @@ bool IsSqliteFullError(const Common::Error& error);
 // databases' local copies; other errors as they are. What has been through here stays.
 Common::Error ProcessSqliteRankedStorageError(const Common::Error& error);
 
+// What a function throws that works on the copies comes out like that.
+auto UseLocalCopy(const auto& function) {
+    try {
+        return function();
+    } catch (const Common::Error& error) {
+        throw ProcessSqliteRankedStorageError(error);
+    }
+}
+
 }  // namespace VizOdiziv

@@ -36,12 +36,10 @@ Data::Database RankedDatabaseProvider::GetDatabase(uint32_t rank) {
 
     const String stream_name = GetRankMetaStreamName(bunch_, rank);
     const String alias = GetBunchStreamName(bunch_, Common::ToUtf16String(rank));
-    try {
+    return UseLocalCopy([&] {
         const String path = engine_ ? engine_->Load(stream_name) : stream_name;
         return databases_.emplace(rank, AttachDatabase(connection, path, alias)).first->second;
-    } catch (const Error& error) {
-        throw ProcessSqliteRankedStorageError(error);
-    }
+    });
 }
 
 std::shared_ptr<Data::Connection> RankedDatabaseProvider::GetConnection() {

@@ -43,23 +43,12 @@ std::set<uint64_t> ReadListedBunches(ArchivePlace& place) {
 uint64_t GetStreamSize(ArchivePlace& place, const String& name) try {
     if (!place.DoesExist(name)) return 0;
     const auto stream = place.OpenForRead(name, STREAM_OLD_FORMAT);
-    const uint64_t size = stream->GetSize();
-    Common::EnsureFileObjectValid(*stream);
-    return size;
+    return Common::GetFileSize(*stream);
 } catch (const Error& error) {
     if (!error.FindByCode(Messages::FileNotFound.code) &&
         !error.FindByCode(Messages::FileCorrupted.code))
         throw;
     return 0;
-}
-
-// What fills the volume of the local copies is told as that.
-auto ChangeCopy(const auto& change) {
-    try {
-        return change();
-    } catch (const Error& error) {
-        throw ProcessSqliteRankedStorageError(error);
-    }
 }
 
 // ---- Opening
@@ -129,8 +118,7 @@ std::optional<Database> TryCopyToMemory(ArchivePlace& place, const String& strea
     constexpr uint64_t kMaxSize = 64 << 20;
     if (!place.DoesExist(stream_name)) return Data::OpenCopyInMemory({}, check_cancel);
     const auto stream = place.OpenForRead(stream_name, STREAM_OLD_FORMAT);
-    const uint64_t size = stream->GetSize();
-    Common::EnsureFileObjectValid(*stream);
+    const uint64_t size = Common::GetFileSize(*stream);
     if (size > kMaxSize) return {};
     std::vector<uint8_t> bytes(size);
     Common::CheckedRead(*stream, bytes.data(), size);
@@ -245,19 +233,15 @@ std::shared_ptr<ItemWriter> SqliteRankedStorageWriter::OpenRoot(
         if (last_bunches_.Last != last_bunches_.Highest && last_bunches_.Highest == bunch)
             throw Error(Messages::FullBackupRequired);
         const bool is_there = BunchFileExists(*place_, bunch);
-        if (is_there) CheckDatabases(bunch);
-        written_bunch_ = bunch;
-        try {
-            if (!is_there) {
-                CheckPassword();
-                EmptyStreams(bunch);
-            }
-            ChangeCopy([&] { PrepareBunch(bunch, options, resolver->GetPropertyNameEncoder()); });
-            if (is_there) CheckBlobStreams(bunch);  // by the local copies
-        } catch (...) {
-            written_bunch_ = 0;
-            throw;
+        if (is_there) {
+            CheckDatabases(bunch);
+        } else {
+            CheckPassword();
+            EmptyStreams(bunch);
         }
+        UseLocalCopy([&] { PrepareBunch(bunch, options, resolver->GetPropertyNameEncoder()); });
+        if (is_there) CheckBlobStreams(bunch);  // by the local copies
+        written_bunch_ = bunch;
     }
     return CreateSqliteRankedRootWriter(bunches_->GetWritableBunch(bunch), main_database_, bunch,
                                         resolver, archive_version_);
@@ -399,7 +383,7 @@ void SqliteRankedStorageWriter::Save() {
 bool SqliteRankedStorageWriter::Close(bool) {
     // In layout 1 no list has to follow what was deleted.
     if (place_->FindStorageProperty(kSqliteRankedMetaProperty)) return false;
-    ChangeCopy([&] { DeleteBunchRecords(main_database_, FindOrphans()); });
+    UseLocalCopy([&] { DeleteBunchRecords(main_database_, FindOrphans()); });
 
     // One that failed its check, perhaps because of the network, is unknown to the main database.
     std::set<uint64_t> bunches = ReadListedBunches(*place_);
@@ -408,7 +392,7 @@ bool SqliteRankedStorageWriter::Close(bool) {
     kSqliteRankedVersion.Write(*place_);
 
     if (written_bunch_ == 0) return false;
-    if (encoder_) ChangeCopy([&] { StorePropertyNames(main_database_, *encoder_); });
+    if (encoder_) UseLocalCopy([&] { StorePropertyNames(main_database_, *encoder_); });
     main_database_.GetConnection()->Close();
     main_copy_.Engine->MarkForUpload(main_copy_.StreamName,
                                      GetRankMetaStreamName(written_bunch_, 0));
@@ -430,7 +414,7 @@ ItemStorage OpenSqliteRankedStorageForModifying(const std::shared_ptr<ArchivePla
         main_name = GetRankMetaStreamName(last_bunches.Last.value_or(new_bunch), 0);
     }
     const MainDatabaseCopy main_copy =
-        ChangeCopy([&] { return CopyMainDatabase(place, mode, *main_name); });
+        UseLocalCopy([&] { return CopyMainDatabase(place, mode, *main_name); });
     const auto engine =
         IsAppendMode(mode) ? std::make_shared<FileMirroringEngine>(databases_place) : nullptr;
     const auto bunches = std::make_shared<BunchProvider>(place, CreateVfsOverPlace(databases_place),

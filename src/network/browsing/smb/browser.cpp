@@ -4,9 +4,8 @@
 
 #include "core/common/tracing.h"
 #include "core/file/messages.h"
-#include "core/text/case_mapping.h"
+#include "core/text/string_utils.h"
 #include "network/browsing/resolve_host.h"
-#include "network/browsing/smb/name_key.h"
 #include "network/browsing/smb/news_teller.h"
 #include "network/browsing/smb/resolver_settings.h"
 
@@ -52,7 +51,7 @@ std::vector<SmbWorkgroup*> SambaBrowser::GetWorkgroups() {
 SmbWorkgroup* SambaBrowser::FindWorkgroup(const Common::String& name) {
     DiscoverMasters();
     const std::lock_guard lock(mutex_);
-    const auto found = workgroups_.find(MakeSmbKey(name));
+    const auto found = workgroups_.find(Common::ToUpper(name));
     return found == workgroups_.end() ? nullptr : &found->second;
 }
 
@@ -72,7 +71,7 @@ std::vector<SmbShare*> SambaBrowser::GetShares(SmbHost& host) {
 
 std::vector<SmbWorkgroup*> SambaBrowser::GetSiblings(SmbWorkgroup& workgroup) {
     const std::lock_guard lock(mutex_);
-    return ListFrom(workgroups_, MakeSmbKey(workgroup.Name));
+    return ListFrom(workgroups_, Common::ToUpper(workgroup.Name));
 }
 
 std::vector<SmbHost*> SambaBrowser::GetSiblings(SmbHost& host) {
@@ -92,13 +91,13 @@ std::vector<SmbHost*> SambaBrowser::GetSiblings(SmbHost& host) {
 
 std::vector<SmbShare*> SambaBrowser::GetSiblings(SmbShare& share) {
     const std::lock_guard lock(mutex_);
-    return ListFrom(share.Host->Shares, MakeSmbKey(share.Name));
+    return ListFrom(share.Host->Shares, Common::ToUpper(share.Name));
 }
 
 SmbShare& SambaBrowser::FindShare(SmbHost& host, const Common::String& name) {
     if (name.empty()) throw Common::Error(Messages::FileNotFound);
     const std::lock_guard lock(mutex_);
-    const auto [share, is_new] = host.Shares.try_emplace(MakeSmbKey(name));
+    const auto [share, is_new] = host.Shares.try_emplace(Common::ToUpper(name));
     if (is_new) {
         share->second.Name = name;
         share->second.Host = &host;
@@ -109,7 +108,7 @@ SmbShare& SambaBrowser::FindShare(SmbHost& host, const Common::String& name) {
 
 SmbShare* SambaBrowser::FindShareByName(SmbHost& host, const Common::String& name) {
     const std::lock_guard lock(mutex_);
-    const auto found = host.Shares.find(MakeSmbKey(name));
+    const auto found = host.Shares.find(Common::ToUpper(name));
     return found == host.Shares.end() ? nullptr : &found->second;
 }
 

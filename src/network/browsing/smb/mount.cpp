@@ -11,7 +11,6 @@
 #include "core/process/unmount.h"
 #include "network/browsing/smb/browser.h"
 #include "network/browsing/smb/messages.h"
-#include "network/browsing/smb/name_key.h"
 #include "network/browsing/smb/news_teller.h"
 
 namespace Network {
@@ -32,8 +31,7 @@ std::string CreateSmbMountPointName() {
 
 void CreateMountPoint(const std::string& path) {
     if (!mkdir(path.c_str(), 0700) || errno == EEXIST) return;
-    Error error(Messages::CannotCreateFile);
-    throw Common::AddPosixError(error, errno);
+    throw Common::AddPosixError(Error(Messages::CannotCreateFile), errno);
 }
 
 Error MakeMountShareError(const String& share, const Error& reason) {

@@ -2,9 +2,9 @@
 
 #include "core/common/tracing.h"
 #include "core/file/messages.h"
+#include "core/text/string_utils.h"
 #include "network/browsing/smb/browser.h"
 #include "network/browsing/smb/messages.h"
-#include "network/browsing/smb/name_key.h"
 #include "network/browsing/smb/news_teller.h"
 
 namespace Network {
@@ -47,13 +47,13 @@ Error GetVsambaError(int status, const String& host) {
 // ---- What the helper reports
 
 SmbHost& SambaBrowser::RegisterHost(const String& workgroup_name, const String& name) {
-    const auto [entry, is_new] = workgroups_.try_emplace(MakeSmbKey(workgroup_name));
+    const auto [entry, is_new] = workgroups_.try_emplace(Common::ToUpper(workgroup_name));
     SmbWorkgroup& workgroup = entry->second;
     if (is_new) {
         workgroup.Name = workgroup_name;
         has_news_ = true;
     }
-    const String key = MakeSmbKey(name);
+    const String key = Common::ToUpper(name);
     SmbHost*& host = workgroup.Hosts[key];
     if (!host) {
         host = &hosts_.emplace_back();
@@ -156,7 +156,7 @@ SmbHost* SambaBrowser::QueryResolve(const std::string& name, const std::string& 
 
     // The host may know itself by another name than the one that was asked for.
     const std::lock_guard lock(mutex_);
-    const auto asked = host->Workgroup->Hosts.find(MakeSmbKey(FromUtf8(name)));
+    const auto asked = host->Workgroup->Hosts.find(Common::ToUpper(FromUtf8(name)));
     return asked == host->Workgroup->Hosts.end() ? host : asked->second;
 }
 
@@ -164,7 +164,7 @@ SmbHost* SambaBrowser::ResolveHost(const String& name, Error& error, SmbWorkgrou
                                    const std::optional<SmbCredentials>& credentials) {
     const NewsTeller teller(*this);
     error = {};
-    const String key = MakeSmbKey(name);
+    const String key = Common::ToUpper(name);
     if (key.empty()) {
         error = Error(Messages::FileNotFound);
         return nullptr;
@@ -269,7 +269,7 @@ void SambaBrowser::ListShares(SmbHost& host) {
                 if (!reported) return;
                 const String name = FromUtf8(reported->first);
                 const std::lock_guard guard(mutex_);
-                SmbShare& share = host.Shares[MakeSmbKey(name)];
+                SmbShare& share = host.Shares[Common::ToUpper(name)];
                 share.Name = name;
                 share.Host = &host;
                 share.Comment = FromUtf8(reported->second);

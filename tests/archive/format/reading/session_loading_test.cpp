@@ -299,6 +299,29 @@ TEST(SessionLoading, NoItemIsBelowItself) {
     EXPECT_EQ(item->GetChild(cursor)->GetId(), 3u);
 }
 
+TEST(SessionLoading, ASmallRecordCannotFillTheMemory) {
+    const std::string value(0xFFFF, 'x');
+    const Md5Digest key =
+        SharedValues().Put({reinterpret_cast<const uint8_t*>(value.data()), value.size()});
+    const std::string attribute =
+        Pack(DEDUBLICATED_RESIDENT, u16{16}, std::string(key.begin(), key.end()));
+    for (const u32 count : {100, 1000}) {
+        std::string item = Pack(count);
+        for (u32 i = 0; i != count; ++i) item += attribute;
+        const MetadataFile units({Header() +
+                                  Record(MD_KEY_VALUE_STORAGE, Pack(u32{0}, u16{0xFFFF}, value)) +
+                                  Record(MD_TREE_ROOT, Pack(u64{0}, u32{0}, Block(Pack(u64{1})),
+                                                            Block(item + Pack(u32{0}, ~u32{0})))) +
+                                  End(1)});
+        Common::buf_ifile file(units.bytes.data(), units.bytes.size());
+        RiFilesInputArchive archive(file, nullptr, std::make_shared<ArchiveOptions>());
+        ChildCursor cursor;
+        ASSERT_TRUE(archive.GetRoot()->MoveToNextChild(cursor));
+        EXPECT_EQ(ThrownError([&] { archive.GetRoot()->GetChild(cursor); }).GetCode(),
+                  count == 100 ? 0 : Messages::MetadataReadError.code);
+    }
+}
+
 TEST(SessionLoading, ChecksTheOptionsOfTheFirstSession) {
     const auto check = [](const MetadataFile& units, uint16_t schema) {
         Common::buf_ifile file(units.bytes.data(), units.bytes.size());

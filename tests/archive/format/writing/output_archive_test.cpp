@@ -248,25 +248,31 @@ TEST_P(OutputArchiveTest, KeepsWhatASessionWithoutAnEndHasWritten) {
     EXPECT_EQ(Read(folder.Path()), Describe(kFirst) + Describe({second, second}) + Describe(kLast));
 }
 
-TEST_P(OutputArchiveTest, DeepTreesTakeLittleSpace) {
-    constexpr int kDepth = 3000;
+TEST_P(OutputArchiveTest, OpenFoldersTakeLittleSpace) {
+    constexpr int kFolders = 3000;
     const auto options = MakeOptions();
-    {
-        Session session(folder.Path(), options);
-        std::vector folders{session.root->CreateSubitem()};
-        for (int i = 0; i < kDepth; ++i) {
-            Fill(folders.back()->CreateSubitem(), {"f", {}, {}});
-            folders.push_back(folders.back()->CreateSubitem());
+    const uint32_t usual_count = options->GetFlushUnitCount();
+    for (const bool is_deep : {true, false}) {
+        const std::string name(is_deep ? 0 : 1000, '-');  // together they are large
+        const uint64_t old_size = is_deep ? 0 : file_size(folder.Path() / "metadata");
+        {
+            Session session(folder.Path(), options);
+            std::vector folders{session.root->CreateSubitem()};
+            for (int i = 0; i < kFolders; ++i) {
+                auto& parent = is_deep ? folders.back() : folders.front();
+                folders.push_back(Fill(parent->CreateSubitem(), {name, {}, {}}));
+                Fill(folders.back()->CreateSubitem(), {"f", {}, {}});
+            }
+            options->SetFlushUnitCount(0);
+            session.output.CheckIntermediateFlush();  // while all folders are open
+            options->SetFlushUnitCount(usual_count);
+            while (!folders.empty()) folders.pop_back();
+            session.Finish();
         }
-        const uint32_t usual_count = options->GetFlushUnitCount();
-        options->SetFlushUnitCount(0);
-        session.output.CheckIntermediateFlush();  // while all folders are open
-        options->SetFlushUnitCount(usual_count);
-        while (!folders.empty()) folders.pop_back();
-        session.Finish();
+        EXPECT_EQ(std::ranges::count(Read(folder.Path()), 'f'), kFolders * (is_deep ? 1 : 2));
+        EXPECT_LT(file_size(folder.Path() / "metadata") - old_size,
+                  is_deep ? 2'000'000u : 200'000u);
     }
-    EXPECT_EQ(std::ranges::count(Read(folder.Path()), 'f'), kDepth);
-    EXPECT_LT(file_size(folder.Path() / "metadata"), 2'000'000u);
 }
 
 TEST_P(OutputArchiveTest, TakesNothingFromItemsThatHaveLostTheirData) {

@@ -421,6 +421,17 @@ TEST_F(RemoteBridgeTest, SendsNothingAgainToAnAgentThatHasForgottenIt) {
     EXPECT_EQ(connections_, 2);
 }
 
+TEST_F(RemoteBridgeTest, ClosesTheArchiveThatTheAgentFailsToOpenOrToClose) {
+    const auto closed = OpenBridge(), opened = MakeBridge();
+    archive_->OnCall = [](const std::string& call) {
+        if (call != "Close 0") throw Error(Messages::OperationNotSupported);
+    };
+    for (const Error& error : {ThrownError([&] { opened->Open(u"site", 1, {}); }),
+                               ThrownError([&] { closed->Close(true); })})
+        EXPECT_EQ(error.GetCode(), Messages::OperationNotSupported.code);
+    EXPECT_THAT(archive_->TakeCalls(), ElementsAre("Open site 1", "Close 0", "Close 1", "Close 0"));
+}
+
 TEST_F(RemoteBridgeTest, ClosesTheArchiveAfterACancelThatNobodyAnswers) {
     settings_.ConnectionTimeout = 500ms;
     const auto bridge = OpenBridge();

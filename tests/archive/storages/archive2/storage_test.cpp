@@ -56,13 +56,14 @@ protected:
         EXPECT_TRUE(memory_->GetNames().empty());
     }
 
-    Error Backup(int64_t time) {
+    Error Backup(const TreeItem& backup) {
         return ThrownError([&] {
             const auto session = Open(MODE_APPEND);
-            session->Write(MakeBackup(time));
+            session->Write(backup);
             session->Commit();
         });
     }
+    Error Backup(int64_t time) { return Backup(MakeBackup(time)); }
     void BackUpFolder(int64_t time) {
         TreeItem backup = MakeBackup(time);
         backup.Children = {{.Uid = {u"folder", 0, time}, .Children = backup.Children}};
@@ -258,22 +259,32 @@ TEST_F(Archive2Storage, WaitsForTheDiskAsOftenHoweverManyBackupsStay) {
 }
 
 TEST_F(Archive2Storage, ListsNoBackupThatWasSaidToHaveFailed) {
-    ASSERT_FALSE(Backup(1));
-    BackupTimes expected{1};
+    std::vector<TreeItem> expected;
     bool was_reached = true;
     for (int failing = 1; was_reached; ++failing) {
         SCOPED_TRACE(failing);
+        const int64_t time = 2 * failing;
+        TreeItem backup = MakeBackup(time);
+        for (const char name : {'a', 'b', 'c', 'd'})  // large records are written before the end
+            backup.Children.push_back(
+                {.Uid = {String(1, name), 0, time},
+                 .Properties = {{1, {{"Text", std::string(400'000 + time, name)}}}}});
         int flushes = 0;
         memory_->OnCall = [&](const std::string& call) {
             if (call.starts_with("Flush") && ++flushes == failing)
                 throw Error(Messages::CannotWriteFile);
         };
-        const Error error = Backup(1 + failing);
+        const Error error = Backup(backup);
         memory_->OnCall = nullptr;
         was_reached = flushes >= failing;
         EXPECT_EQ(bool(error), was_reached);
-        if (!error) expected.insert(1 + failing);
+        if (!error) expected.push_back(backup);
         ASSERT_EQ(Describe(), DescribeBackups(expected));
+
+        // The disk forgets what that flush should have saved, and the next backup still succeeds.
+        ASSERT_FALSE(Backup(time + 1));
+        expected.push_back(MakeBackup(time + 1));
+        memory_->CutPower();
     }
 }
 
