@@ -72,6 +72,11 @@ void AppendArchiveImpl::Save() {
     saved_.push_back(std::move(append_));
 }
 
+void AppendArchiveImpl::GiveUp() {
+    const std::lock_guard lock(mutex_);
+    if (append_) append_->output->TakeBackAfterFailure();
+}
+
 // What lies behind the data that items use may have been freed.
 bool AppendArchiveImpl::HasLostData() {
     constexpr uint32_t kDataEnd = 3;

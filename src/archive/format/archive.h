@@ -35,6 +35,9 @@ public:
     virtual ArchiveOptions& GetArchiveOptions() = 0;
     // Ends the session that is being written; the archive has it from now on.
     virtual void Save();
+    // Instead of that: when its files have failed, what it has written is cut off. Then the archive
+    // takes no more.
+    virtual void GiveUp() {}
     std::shared_ptr<Item> GetLastSubitem();
     // An item that was memorized can be had again by its id, also after its record was written.
     virtual void MemorizeItem(Item& item);

@@ -291,6 +291,20 @@ TEST_P(FaultySessionTest, WritesABackupOrNothing) {
                   });
 }
 
+TEST_P(FaultySessionTest, LeavesRoomOnAFullDisk) {
+    MakeSmallSource(5);
+    ASSERT_TRUE(RunInChild([&] { BackUp({.Time = 1}); }));
+    const auto size = [&] { return RunCommand("cd '" + archive_.string() + "'; cat * | wc -c"); };
+    const std::string size_before = size();
+    WriteSource("large", 9'000'000, false);
+    parameters_ = MakeFolderParameters();
+    for (size_t point = 0;; point += 1 + point) {
+        const FaultyRun run = RunWithFault(DiskFault::FULL, point, [&] { BackUp({.Time = 2}); });
+        if (!run.was_reached) break;
+        ASSERT_TRUE(run.is_successful || size() == size_before) << point;
+    }
+}
+
 TEST_P(FaultySessionTest, DeletesNoOtherBackups) {
     MakeSmallSource(5);
     ASSERT_TRUE(RunInChild([&] {

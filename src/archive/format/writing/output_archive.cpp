@@ -87,10 +87,10 @@ OutputArchive::OutputArchive(std::shared_ptr<Stream> metadata, std::shared_ptr<S
       reuse_metadata_(reuse_metadata),
       last_item_id_(input.GetLastItemId()),
       deduplication_(input.GetDeduplicationStorage()) {
-    Common::o_file* const metadata_file = metadata_stream_->GetOFile(metadata_end_);
+    Common::o_file* const metadata_file = metadata_stream_->GetOFile(metadata_start_);
     Common::o_file* const data_file = data_stream_->GetOFile(data_start_);
     if (!metadata_file || !data_file) throw Error(Messages::InvalidApiUsage);
-    uint64_t metadata_size = metadata_end_;
+    uint64_t metadata_size = metadata_start_;
     if (reuse_metadata)
         metadata_size = PrepareMetadataToActualSize(*metadata_file, metadata_size, input);
     // Where a data file was cut, earlier backups still point behind its end.
@@ -226,7 +226,7 @@ void OutputArchive::FlushItemData() {
     data_->ResetUnitCount();
 }
 
-void OutputArchive::IntermediateFlush() try {
+void OutputArchive::IntermediateFlush() {
     FlushItemData();
     StartMetadata();
     TraceState("Before");
@@ -235,18 +235,6 @@ void OutputArchive::IntermediateFlush() try {
     metadata_manager_->FlushCurrentStream();
     TraceState("After");
     closed_size_ = 0;
-    metadata_stream_->GetOFile(metadata_end_);
-} catch (...) {
-    CutMetadata();
-    throw;
-}
-
-// What a flush has failed to save may be there all the same, and show the backup. And it may vanish
-// later, from among the sessions that have followed.
-void OutputArchive::CutMetadata() {
-    if (metadata_->GetError() || data_->GetError())
-        Common::TraceExceptionOf(
-            [this] { Common::ThrowIfError(metadata_stream_->ContinueAt(metadata_end_)); });
 }
 
 void OutputArchive::TraceState(const char* stage) const {
@@ -304,8 +292,20 @@ void OutputArchive::Finish() try {
     EndSession(sparser.get());
     if (sparser) Common::TraceExceptionOf([&] { sparser->SparseBlocks(); });
 } catch (...) {
-    CutMetadata();
+    TakeBackAfterFailure();
     throw;
+}
+
+void OutputArchive::TakeBackAfterFailure() {
+    const Error metadata_error = metadata_->GetWriter().Flush(false);  // waits for what is under way
+    const Error data_error = data_->GetWriter().Flush(false);
+    if (!metadata_error && !data_error) return;
+    // What a flush has failed to save may be there all the same, and show the backup. So the
+    // metadata goes first: it names the data.
+    Common::TraceExceptionOf([this] {
+        Common::ThrowIfError(metadata_stream_->ContinueAt(metadata_start_));
+        Common::ThrowIfError(data_stream_->ContinueAt(data_start_));
+    });
 }
 
 std::unique_ptr<BlockSparser> OutputArchive::TrySparse() try {

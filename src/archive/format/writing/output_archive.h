@@ -78,8 +78,11 @@ public:
     // gets its end first.
     void StartMetadata();
     // The session counts once this has returned. Throws InvalidApiUsage while an item is open. When
-    // a file fails, the metadata is cut back to what was written before.
+    // a file fails, the session is taken back.
     void Finish();
+    // When a file has failed, as on a full disk, cuts both back to where the session began: there
+    // would be no room for the next one.
+    void TakeBackAfterFailure();
     // Instead of all that: writes the whole tree of the input with new ids, as the only session of
     // a new metadata file. The data stays where it is.
     Common::Error Consolidate();
@@ -95,7 +98,6 @@ private:
     void TraceState(const char* stage) const;
     void FlushItemData();
     void IntermediateFlush();
-    void CutMetadata();
     std::unique_ptr<BlockSparser> TrySparse();
     void EndSession(BlockSparser* sparser);
 
@@ -108,8 +110,7 @@ private:
     std::unique_ptr<OutputStreamManager> metadata_, data_;
     std::unique_ptr<MetadataManager> metadata_manager_;  // while there is a session
 
-    uint64_t metadata_end_ = 0;  // of what stays when a file fails
-    uint64_t data_start_ = 0;    // of what this session adds
+    uint64_t metadata_start_ = 0, data_start_ = 0;  // of what this session adds
     uint64_t last_item_id_;
     PendingItems items_;
     uint64_t closed_size_ = 0;            // about that of the records that can be written

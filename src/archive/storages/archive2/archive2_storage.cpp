@@ -7,6 +7,7 @@
 #include "archive/storages/archive2/item_writer.h"
 #include "archive/storages/archive2/messages.h"
 #include "core/common/exception.h"
+#include "core/common/tracing.h"
 
 namespace VizOdiziv {
 namespace {
@@ -53,6 +54,9 @@ class Archive2ItemStorageWriter final : public ItemStorageWriter {
 public:
     explicit Archive2ItemStorageWriter(std::shared_ptr<ArchiveAccessor> accessor)
         : accessor_(std::move(accessor)) {}
+    ~Archive2ItemStorageWriter() override {
+        if (accessor_) Common::TraceExceptionOf([this] { accessor_->GiveUpArchive(); });
+    }
 
     std::shared_ptr<ItemWriter> OpenRoot(const PropertyTree& options,
                                          const std::shared_ptr<LinkResolver>& resolver) override {

@@ -160,6 +160,12 @@ void ArchiveAccessor::SaveArchive() {
     if (archive_) archive_->Save();
 }
 
+void ArchiveAccessor::GiveUpArchive() {
+    const std::lock_guard guard(*mutex_);
+    const auto lock = FindRawStreamLock(*place_);  // null once others may write
+    if (archive_ && lock) archive_->GiveUp();
+}
+
 void ArchiveAccessor::DeleteArchiveStreams() {
     // Metadata without data would show backups that are gone.
     for (const String& name : {metadata_name_, consolidated_name_, data_name_})

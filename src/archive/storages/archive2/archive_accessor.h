@@ -34,6 +34,7 @@ public:
     std::shared_ptr<ArchiveApi::Archive> GetArchive(bool creates);
 
     void SaveArchive();
+    void GiveUpArchive();  // in place of saving it
 
     // Takes deleted backups out of the metadata, and gives back their space unless somebody may
     // still read them. Only in MODE_MODIFY, and with the archive open, which is opened anew when it
