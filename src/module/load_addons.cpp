@@ -3,6 +3,7 @@
 #include "hostdeck/detection_script_addon.h"
 #include "service/loading_triggers.h"
 
+// What fails here is thrown to the agent, which then gets no further add-ons.
 extern "C" __attribute__((visibility("default"))) void LoadAddons(Core::AddonRegistry& registry) {
     using namespace VizOdiziv;
 

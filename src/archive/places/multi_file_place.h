@@ -10,6 +10,8 @@
 //     site_rank_0_GUIDa.qxf        a stream; written anew, it gets a new file
 //     site_gen.qxf                 tells whether files were deleted since the metadata was saved
 //
+// meta/redundant_archive_data.h finds the last good state in the two copies.
+//
 // Files that no metadata names any more are deleted by the next who opens the archive for writing,
 // if nobody else uses it. New ones that a killed writer has left, which none ever named, stay.
 namespace VizOdiziv {

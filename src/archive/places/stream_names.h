@@ -3,7 +3,8 @@
 #include "core/common/guid.h"
 #include "core/text/utf16.h"
 
-// The names of the files and streams that an archive consists of.
+// The names of the files and streams that an archive consists of. A location may part such a file
+// into volumes: backup/volume_names.h.
 namespace VizOdiziv {
 
 // The main file has the archive's name and one of these: OpenAppArchiveData chooses.

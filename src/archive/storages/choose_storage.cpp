@@ -15,7 +15,7 @@ public:
     std::vector<ItemStorage> Create(const std::shared_ptr<ArchivePlace>& place,
                                     const Common::String& archive_name, uint32_t mode,
                                     const ArchiveOpenParameters& parameters) override {
-        if (parameters.OpenFlag) OpenArchive3Storage();
+        if (parameters.OpenFlag) OpenArchive3Storage();  // throws: that is a "*.qxfx"
         if (HasOpenModeFlag(mode) || IsQuorvanCloudUri(place->GetUri()))
             return {OpenArchive2Storage(archive_name, place, mode, parameters)};
         return {OpenSqliteRankedStorage(place, mode, parameters),

@@ -176,7 +176,8 @@ void FileEncryptor::OpenChain(WpadIoctlRequest& request) {
         GetRandomBytes(held_, kBlockSize + filler, false);
         if (filler != 0 && !WriteBelow(held_ + kBlockSize, filler)) return;
 
-        // A random block that is its own chain: what is written of it is a zero block encrypted.
+        // The first block is its own initialisation vector. So a zero block is encrypted: all
+        // chains of a key begin alike, and those with equal data go on so.
         std::memcpy(chain_.data(), held_, kBlockSize);
         held_size_ = kBlockSize;
         request.padding_size += filler + kBlockSize;

@@ -13,9 +13,9 @@ struct KeyProtector {
 };
 
 struct EncryptionParameters {
-    int32_t algorithm = 1;       // 1, 2, 3: AES with 128, 192, 256 bits; 0: a password alone
-    uint32_t keyDerivation = 1;  // 1: PBKDF2, 2: scrypt, 0: that of older archives
-    uint8_t pbkdf2Exponent = 18;
+    int32_t algorithm = 1;        // 1, 2, 3: AES with 128, 192, 256 bits; 0: a password alone
+    uint32_t keyDerivation = 1;   // 1: PBKDF2 with SHA-256, 2: scrypt, 0: that of older archives
+    uint8_t pbkdf2Exponent = 18;  // 2^18 rounds
     uint8_t scryptLogN = 16;
     uint8_t scryptR = 8;
     uint8_t scryptP = 1;

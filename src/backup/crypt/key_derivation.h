@@ -7,7 +7,8 @@
 
 namespace Crypto {
 
-// How a password becomes a key. What an entry of the key information holds of it; for new archives
+// How a password becomes a key: the one under which that of an archive, which is random, is stored
+// (key_information.h). What an entry of the key information holds of it; for new archives
 // these are the numbers of EncryptionParameters (genkey.h).
 //
 //     PBKDF2    logarithm of the iterations | 0 | 0 | 0

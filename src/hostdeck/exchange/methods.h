@@ -51,7 +51,7 @@ struct Method {
     bool only_machine = false;                         // containers may not ask
 };
 
-// Null when there is none: json_rpc.cpp, which reads requests, answers those for it.
+// Null when there is none: then json_rpc.cpp answers with kMethodNotFound.
 const Method* FindMethod(const std::string& name);
 
 }  // namespace VizOdiziv::Hostdeck

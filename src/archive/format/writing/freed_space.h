@@ -10,6 +10,8 @@ namespace ArchiveApi {
 // Gives disk space of the data file back that the archive no longer needs: as holes, in which
 // nothing is written again. The file only grows. What counts is the archive as it was opened: what
 // a session declares invalid that is still being written is kept, because it may never end.
+//
+// Deletions ask for it, with kFreeUnusedData (output_archive.h).
 class BlockSparser {
 public:
     // Finds the data of all items that are kept, as a function tells by their ids. From `data_end`
