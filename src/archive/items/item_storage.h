@@ -52,8 +52,6 @@ public:
     virtual void SetWriteSpeed(uint32_t) {}
     virtual void SetWriteSpeedPercent(uint32_t) {}
 
-    virtual void Cancel() {}  // on any thread
-
     // Whatever the storage has for those who know it; mostly null.
     virtual std::shared_ptr<void> GetAuxiliaryObject() { return nullptr; }
 
@@ -119,7 +117,6 @@ public:
     }
     void SetWriteSpeed(uint32_t speed) override { reader_->SetWriteSpeed(speed); }
     void SetWriteSpeedPercent(uint32_t percent) override { reader_->SetWriteSpeedPercent(percent); }
-    void Cancel() override { reader_->Cancel(); }
     std::shared_ptr<void> GetAuxiliaryObject() override { return reader_->GetAuxiliaryObject(); }
 
 protected:
