@@ -7,7 +7,9 @@ namespace {
 
 template <class T>
 const T* FindById(const std::vector<T>& sorted, uint64_t id) {
-    const auto found = std::ranges::lower_bound(sorted, id, {}, &T::first);
+    // By value: the records are packed.
+    const auto get_id = [](const T& record) { return record.first; };
+    const auto found = std::ranges::lower_bound(sorted, id, {}, get_id);
     return found != sorted.end() && found->first == id ? &*found : nullptr;
 }
 
