@@ -49,6 +49,7 @@ struct ClientInfo {
 };
 #pragma pack(pop)
 
+constexpr size_t kLargestBody = 1 << 30;   // no honest peer sends more
 constexpr size_t kMostAhead = 1 << 20;     // of what a peer has only announced
 constexpr size_t kLargestKept = 16 << 20;  // of the receive buffer
 constexpr std::chrono::seconds kGoodbyeTimeout(1);
@@ -73,6 +74,10 @@ bool ReceivePacket(StreamSocket& socket, PacketHeader& header, std::vector<uint8
         // Whoever speaks another version may send nothing more.
         const bool is_checkable = received >= offsetof(PacketHeader, Size);
         if (!part || (is_checkable && !CheckPacketHeader(header))) return false;
+    }
+    if (header.Size > kLargestBody) {
+        Common::TraceTextMessage(3, 3, 0, "Invalid packet size.");
+        return false;
     }
     for (size_t received = 0; received < header.Size;) {
         if (received == buffer.size())

@@ -59,7 +59,8 @@ public:
 };
 
 // Any thread may call it. Its destruction ends it, and tells the peer which requests nobody waits
-// for any more, unless the stream has ended by then.
+// for any more, unless the stream has ended by then. A message of more than 1 GiB from the peer
+// ends it, too.
 class Connection {
 public:
     virtual ~Connection() = default;

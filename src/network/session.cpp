@@ -36,7 +36,6 @@ public:
     ~ChannelProxy() override { state_->Close(*channel_); }
 
     bool SetNoDelay(bool) override { return true; }
-    bool SetKeepAlive() override { return true; }
     void SetTimeouts(std::chrono::milliseconds send, std::chrono::milliseconds receive) override {
         state_->SetTimeouts(*channel_, send, receive);
     }

@@ -36,10 +36,9 @@ public:
     virtual ~StreamSocket() = default;
 
     virtual bool SetNoDelay(bool on) = 0;
-    virtual bool SetKeepAlive() = 0;  // a dead peer is noticed after two minutes
 
     // How long a wait may last that brings nothing; then the socket has ended for good. Zero, as at
-    // the beginning, is no limit: a send then waits while the machine at the other end lives.
+    // the beginning, is no limit: it then waits while the machine at the other end lives.
     virtual void SetTimeouts(std::chrono::milliseconds send, std::chrono::milliseconds receive) {
         (void)send, (void)receive;
     }

@@ -37,6 +37,8 @@ public:
     uint64_t ReadUInt64(uint8_t tag) { return ReadPod<uint64_t>(tag, FlatType::UInt64); }
     uint64_t ReadSize(uint8_t tag);                   // ReadUInt64 reads none
     uint64_t ReadSizeField() { return ReadSize(1); }  // the number of elements that follow
+
+    // An int64 and a bool: the numbers are those of FlatType.
     int64_t ReadPodMarker4(uint8_t tag) { return ReadPod<int64_t>(tag, FlatType::Int64); }
     bool ReadPodMarker9(uint8_t tag) { return ReadPod<uint8_t>(tag, FlatType::Bool); }
 

@@ -222,7 +222,9 @@ private:
         UnitPtr value, other;
         for (auto& [name, unit] : node.parts) (name == beside ? other : value) = std::move(unit);
         value = AddKind(std::move(value), kIsReference, node);
-        if (other) Util::AddTrait(*value, trait, std::move(other), factory_);
+        // Only a class id may be missing: a raw pointer without its mark is an error.
+        if (other || node.kind == NodeKind::RawPointer)
+            Util::AddTrait(*value, trait, std::move(other), factory_);
         return value;
     }
 

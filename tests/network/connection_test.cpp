@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 
 #include <condition_variable>
+#include <cstring>
 #include <functional>
 #include <future>
 #include <map>
@@ -237,14 +238,16 @@ TEST(Connection, TakesNoMemoryForWhatIsOnlyAnnounced) {
         getrusage(RUSAGE_SELF, &usage);
         return usage.ru_maxrss / 1024;
     };
-    ConnectionToPeer test;
-    test.Connection->Start();
-    Bytes packet = MakePacket(1, 1, "abc");
-    std::fill_n(&packet[15], 4, 0xFF);
     const auto peak = get_peak();
-    test.Peer->Send(packet);
-    test.Peer->ShutdownSend();
-    EXPECT_THAT(test.Events->Wait(1), ElementsAre("disconnect"));
+    for (const uint32_t size : {1u << 30, (1u << 30) + 1}) {
+        ConnectionToPeer test;
+        test.Connection->Start();
+        Bytes packet = MakePacket(1, 1, "abc");
+        std::memcpy(&packet[15], &size, sizeof(size));
+        test.Peer->Send(packet);
+        if (size == 1 << 30) test.Peer->ShutdownSend();  // the other is refused at once
+        EXPECT_THAT(test.Events->Wait(1), ElementsAre("disconnect"));
+    }
     EXPECT_LT(get_peak(), peak + 100);
 }
 

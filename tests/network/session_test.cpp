@@ -45,7 +45,6 @@ public:
         socket_->SetTimeouts(send / 1000, receive / 1000);
     }
     bool SetNoDelay(bool on) override { return socket_->SetNoDelay(on); }
-    bool SetKeepAlive() override { return socket_->SetKeepAlive(); }
     bool Send(ConstBytes first, ConstBytes second, ConstBytes third) override {
         return socket_->Send(first, second, third);
     }

@@ -111,6 +111,8 @@ TEST(PORSerializer, ReportsWhatMakesNoUnit) {
         {[](auto& to) { Write(to.BeginNode({"raw_ptr"}), "value", 1); }, 0xFA0019},
         {[](auto& to) { Write(to.BeginNode({"optional"}), "x", 1); }, 0xFA0019},
         {[](auto& to) { to.BeginNode({"optional"}).EndNode({}); }, 0xFA000B},
+        {[](auto& to) { to.BeginNode({"raw_ptr"}).Write({"ptr_value"}, true).EndNode({}); },
+         0xFA000B},
         {[](auto& to) {  // an exception closes the nodes around it
              const ::Serialization::WriteNodeScope root(to, {"Root"});
              to.BeginNode({"optional"}).Write({"value"}, true).EndNode({});

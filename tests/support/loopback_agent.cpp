@@ -39,7 +39,6 @@ public:
     }
 
     bool SetNoDelay(bool) override { return true; }
-    bool SetKeepAlive() override { return true; }
     bool Send(ConstBytes first, ConstBytes second, ConstBytes third) override {
         const std::lock_guard lock(mutex_);
         for (const ConstBytes piece : {first, second, third})

@@ -125,7 +125,6 @@ std::shared_ptr<StreamSocket> ServiceConnector::OpenTransport() {
     }
     const auto socket = ConnectTcp(address_, timeout);
     if (!socket) throw Common::Error(Messages::CannotEstablishConnection);
-    socket->SetKeepAlive();
     return socket;
 }
 

@@ -1,6 +1,8 @@
 #include "network/sockets/connected_socket.h"
 
+#include <linux/sockios.h>
 #include <netinet/tcp.h>
+#include <sys/ioctl.h>
 #include <sys/uio.h>
 #include <sys/un.h>
 
@@ -42,12 +44,15 @@ void Skip(std::array<iovec, Count>& pieces, size_t size) {
     }
 }
 
-// Whether the machine at the other end has answered in that time. A local one always has.
-bool HasAnswered(int socket, milliseconds time) {
+// Whether the machine at the other end has said something in that time, or owes no answer: while
+// nothing is on its way there, the system's keep-alive looks after it. A local one always lives.
+bool IsMachineAlive(int socket, milliseconds time) {
     tcp_info info;
     socklen_t size = sizeof(info);
-    return getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) != 0 ||
-           milliseconds(info.tcpi_last_ack_recv) < time;
+    if (getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) != 0) return true;
+    int unanswered = 0;  // bytes
+    if (ioctl(socket, SIOCOUTQ, &unanswered) == 0 && unanswered == 0) return true;
+    return milliseconds(std::min(info.tcpi_last_ack_recv, info.tcpi_last_data_recv)) < time;
 }
 
 // A socket of the system that never blocks there: each direction waits for the socket, for whoever
@@ -58,20 +63,12 @@ public:
                   milliseconds patience = kMachinePatience)
         : descriptor_(std::move(descriptor)), type_(type), patience_(patience) {
         SetNoDelay(true);
+        SetKeepAlive();
     }
 
     bool SetNoDelay(bool on) override {
         return type_ == PipeSocketType ||
                SetOption(GetDescriptor(), IPPROTO_TCP, TCP_NODELAY, int{on});
-    }
-
-    bool SetKeepAlive() override {
-        if (type_ == PipeSocketType) return true;
-        const int socket = GetDescriptor();
-        return SetOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1) &&
-               SetOption(socket, IPPROTO_TCP, TCP_KEEPIDLE, 60) &&
-               SetOption(socket, IPPROTO_TCP, TCP_KEEPINTVL, 10) &&
-               SetOption(socket, IPPROTO_TCP, TCP_KEEPCNT, 6);
     }
 
     void SetTimeouts(milliseconds send, milliseconds receive) override {
@@ -118,6 +115,15 @@ private:
         std::atomic<milliseconds> Timeout{};  // 0: none
     };
 
+    // A machine with which nothing is exchanged is asked after a minute, and dead after two.
+    void SetKeepAlive() {
+        const int socket = GetDescriptor();
+        SetOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
+        SetOption(socket, IPPROTO_TCP, TCP_KEEPIDLE, 60);
+        SetOption(socket, IPPROTO_TCP, TCP_KEEPINTVL, 10);
+        SetOption(socket, IPPROTO_TCP, TCP_KEEPCNT, 6);
+    }
+
     bool WaitFor(Direction& direction);
 
     Common::Descriptor descriptor_;
@@ -132,24 +138,21 @@ private:
 
 // False when the call that waits has to end.
 bool PollingSocket::WaitFor(Direction& direction) {
-    constexpr auto kNever = steady_clock::time_point::max();
     const milliseconds timeout = direction.Timeout;
     steady_clock::time_point deadline = end_;
     if (timeout.count()) deadline = std::min(deadline, steady_clock::now() + timeout);
-    // Without a limit, a send looks now and then whether the machine at the other end still lives.
-    const bool checks_machine = deadline == kNever && &direction == &sending_;
+    // Without a limit, it looks now and then whether the machine at the other end still lives.
+    const bool checks_machine = deadline == steady_clock::time_point::max();
     if (checks_machine) deadline = steady_clock::now() + patience_ / 5;
-    const bool is_limited = deadline != kNever;
     std::array<pollfd, 2> entries{direction.Interruption.GetEntry(),
                                   pollfd{GetDescriptor(), direction.Events, 0}};
     int ready;
     do {
         const auto left = std::chrono::ceil<milliseconds>(deadline - steady_clock::now());
-        ready = poll(entries.data(), entries.size(),
-                     is_limited ? static_cast<int>(std::max(left.count(), 0L)) : -1);
+        ready = poll(entries.data(), entries.size(), std::max(left.count(), 0L));
     } while (ready < 0 && errno == EINTR);
     if (ready > 0) return !direction.Interruption.Take();
-    if (ready == 0 && checks_machine && HasAnswered(GetDescriptor(), patience_)) return true;
+    if (ready == 0 && checks_machine && IsMachineAlive(GetDescriptor(), patience_)) return true;
 
     // A peer that lets the time run out counts as dead, in both directions.
     if (ready < 0) Common::TraceTextMessage(1, 3, 0x3042F, "poll() failed.");

@@ -158,7 +158,6 @@ public:
     void Restart() override;
 
     bool SetNoDelay(bool on) override { return socket_->SetNoDelay(on); }
-    bool SetKeepAlive() override { return socket_->SetKeepAlive(); }
     void SetTimeouts(std::chrono::milliseconds send, std::chrono::milliseconds receive) override {
         socket_->SetTimeouts(send, receive);
     }

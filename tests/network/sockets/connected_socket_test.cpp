@@ -1,9 +1,12 @@
 #include "network/sockets/connected_socket.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <linux/filter.h>
+#include <sched.h>
 #include <sys/un.h>
 
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <future>
@@ -35,8 +38,9 @@ struct Pair {
 
 // Listens on a free port of this machine; nobody accepts.
 struct Listener {
-    explicit Listener(int backlog = 5) : Socket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-        Address = ResolveAddresses("127.0.0.1").front();
+    explicit Listener(int backlog = 5, const char* address = "127.0.0.1")
+        : Socket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+        Address = ResolveAddresses(address).front();
         EXPECT_EQ(bind(Socket.Get(), Address.Get(), Address.GetLength()), 0);
         EXPECT_EQ(listen(Socket.Get(), backlog), 0);
         sockaddr_storage bound;
@@ -53,7 +57,10 @@ TEST(StreamSocket, SendsAndReceivesInPieces) {
     const Listener listener;
     const auto socket = ConnectTcp(listener.Address, 10s);
     ASSERT_TRUE(socket);
-    EXPECT_TRUE(socket->SetKeepAlive());
+    int asks_idle_machines = 0;
+    socklen_t length = sizeof(asks_idle_machines);
+    getsockopt(socket->GetDescriptor(), SOL_SOCKET, SO_KEEPALIVE, &asks_idle_machines, &length);
+    EXPECT_TRUE(asks_idle_machines);
     const auto peer = CreateInterruptibleSocket(
         Common::Descriptor(accept(listener.Socket.Get(), nullptr, nullptr)));
 
@@ -145,12 +152,13 @@ TEST(StreamSocket, WaitsForWhoeverLives) {
     Common::Descriptor client(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     ASSERT_EQ(connect(client.Get(), listener.Address.Get(), listener.Address.GetLength()), 0);
     const Common::Descriptor peer(accept(listener.Socket.Get(), nullptr, nullptr));
-    const auto socket = CreateInterruptibleSocket(std::move(client), TcpSocketType, 1s);
+    // Where there is no room, more than a second may pass between two answers.
+    const auto socket = CreateInterruptibleSocket(std::move(client), TcpSocketType, 2s);
 
     const std::vector<uint8_t> data(20'000'000);
     std::vector<uint8_t> received(data.size());
     auto sent = std::async([&] { return socket->Send(data); });
-    EXPECT_EQ(sent.wait_for(1300ms), std::future_status::timeout);
+    EXPECT_EQ(sent.wait_for(2300ms), std::future_status::timeout);
     EXPECT_EQ(recv(peer.Get(), received.data(), data.size(), MSG_WAITALL), ssize_t(data.size()));
     EXPECT_TRUE(sent.get());
 
@@ -159,6 +167,69 @@ TEST(StreamSocket, WaitsForWhoeverLives) {
     const sock_fprog program{1, &drop_all};
     ASSERT_EQ(setsockopt(peer.Get(), SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof(program)), 0);
     EXPECT_FALSE(socket->Send(data));
+}
+
+// Two machines with a cable between them, for one thread that is at either of them at a time.
+class TwoMachines {
+public:
+    TwoMachines() : far_(AddNetwork()), near_(AddNetwork()) {
+        exist = Run("ip link add near type veth peer name far netns /proc/" +
+                    std::to_string(getpid()) + "/fd/" + std::to_string(far_.Get())) &&
+                Run("ip address add 10.3.0.1/24 dev near && ip link set near up") && GoTo(far_) &&
+                Run("ip address add 10.3.0.2/24 dev far && ip link set far up");
+    }
+
+    bool GoToNear() const { return GoTo(near_); }
+    bool CutCable() const { return GoTo(far_) && Run("ip link set far down"); }
+
+    bool exist;
+
+private:
+    static Common::Descriptor AddNetwork() {
+        if (unshare(CLONE_NEWNET)) return Common::Descriptor();
+        return Common::Descriptor(open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC));
+    }
+    static bool GoTo(const Common::Descriptor& network) {
+        return setns(network.Get(), CLONE_NEWNET) == 0;
+    }
+    static bool Run(const std::string& command) {
+        return std::system(("(" + command + ") 2>/dev/null").c_str()) == 0;
+    }
+
+    const Common::Descriptor far_, near_;
+};
+
+// Who waits for an answer has nothing more to send.
+TEST(StreamSocket, NoticesAMachineThatDiesWhileItWaits) {
+    bool may_run = false;
+    std::thread([&] {
+        const TwoMachines machines;
+        may_run = machines.exist;
+        if (!may_run) return;
+        const Listener listener(5, "10.3.0.2");
+        ASSERT_TRUE(machines.GoToNear());
+        Common::Descriptor client(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        ASSERT_EQ(connect(client.Get(), listener.Address.Get(), listener.Address.GetLength()), 0);
+        const Common::Descriptor peer(accept(listener.Socket.Get(), nullptr, nullptr));
+        const auto socket = CreateInterruptibleSocket(std::move(client), TcpSocketType, 1s);
+
+        uint8_t byte = 1;
+        const auto receive = [&] { return socket->Receive({&byte, 1}); };
+        auto received = std::async(std::launch::async, receive);
+        EXPECT_EQ(received.wait_for(1300ms), std::future_status::timeout);  // lives, and is silent
+        ASSERT_EQ(send(peer.Get(), "2", 1, MSG_NOSIGNAL), 1);
+        EXPECT_EQ(received.get(), 1u);
+
+        ASSERT_TRUE(machines.CutCable());
+        const auto start = steady_clock::now();
+        EXPECT_TRUE(socket->Send({&byte, 1}));
+        received = std::async(std::launch::async, receive);
+        EXPECT_EQ(received.wait_for(10s), std::future_status::ready);
+        socket->Interrupt();
+        EXPECT_EQ(received.get(), 0u);
+        EXPECT_GE(steady_clock::now() - start, 500ms);
+    }).join();
+    if (!may_run) GTEST_SKIP() << "may not make networks here";
 }
 
 TEST(StreamSocket, ConnectsInTimeOrNotAtAll) {

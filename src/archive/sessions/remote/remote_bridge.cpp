@@ -20,6 +20,7 @@ using Common::Error;
 using Common::String;
 
 constexpr uint64_t kMostPrefetched = 16;
+constexpr uint64_t kLargestBlock = 512 << 20;  // a connection refuses packets above 1 GiB
 
 // Requests that are made on workers ahead of their turn.
 class RequestPrefetch {
@@ -141,13 +142,13 @@ public:
     }
     std::unique_ptr<Buffer> ReadNextBlock(uint64_t blob, uint64_t size) override {
         std::vector<uint8_t> bytes;
-        Call(READ_NEXT_BLOCK, blob, size, Out(bytes));
+        Call(READ_NEXT_BLOCK, blob, std::min(size, kLargestBlock), Out(bytes));
         return CreateBufferOverBlob(std::move(bytes));
     }
     std::unique_ptr<Buffer> ReadBlock(uint64_t blob, uint64_t offset, uint64_t size,
                                       bool sequential) override {
         std::vector<uint8_t> bytes;
-        Call(READ_BLOCK, blob, offset, size, sequential, Out(bytes));
+        Call(READ_BLOCK, blob, offset, std::min(size, kLargestBlock), sequential, Out(bytes));
         return CreateBufferOverBlob(std::move(bytes));
     }
     void CloseBlob(uint64_t blob) override { Free(CLOSE_BLOB, blob); }

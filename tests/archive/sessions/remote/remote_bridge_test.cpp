@@ -43,7 +43,6 @@ public:
         : socket_(std::move(socket)), bytes_left_(bytes_left), is_stuck_(is_stuck) {}
 
     bool SetNoDelay(bool) override { return true; }
-    bool SetKeepAlive() override { return true; }
     bool Send(ConstBytes first, ConstBytes second, ConstBytes third) override {
         for (const ConstBytes piece : {first, second, third}) {
             const size_t size = Pass(piece.size());
@@ -250,6 +249,18 @@ TEST_F(RemoteBridgeTest, CarriesOutEachCallOnceWhereverTheConnectionIsCut) {
     for (const Case& c : cases) call_with_cuts(c, [&] { return bridge; });
     call_with_cuts({"Open", nothing, [](Bridge& b, uint64_t) { b.Open(u"site", 1, {}); }},
                    [&] { return MakeBridge(); });
+}
+
+// The connection refuses what is longer than an honest agent's replies.
+TEST_F(RemoteBridgeTest, AsksForNoMoreThanAReplyHolds) {
+    const auto bridge = OpenBridge();
+    const uint64_t view =
+        bridge->OpenView({{{.What = {.Traversal = TraversalKind::Children}, .Where = {}}}});
+    const uint64_t blob = bridge->OpenBlob(view, bridge->ReadNextFrame(view, 5).at(0).Id, 1);
+    archive_->TakeCalls();
+    EXPECT_EQ(TakeText(bridge->ReadNextBlock(blob, ~uint64_t{0})), "12345");
+    EXPECT_EQ(TakeText(bridge->ReadBlock(blob, 1, 1 << 30, false)), "2345");
+    EXPECT_THAT(archive_->TakeCalls(), testing::Each(testing::HasSubstr(" 536870912")));
 }
 
 // What applications do. They call `step` between their other calls.
