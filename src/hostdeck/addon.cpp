@@ -33,7 +33,10 @@ void HostdeckAddon::OnInitialized() {
 }
 
 bool HostdeckAddon::CheckStart() {
-    if (!settings_.Update()) {
+    std::optional<bool> is_on;
+    while (!(is_on = settings_.Update()))
+        if (stop_event_.Wait(1000)) return false;
+    if (!*is_on) {
         TraceTextAtLevel2(u"Hostdeck addon stoped");
         TraceTextAtLevel2(u"Hostdeck: exit");
         return false;
@@ -87,7 +90,7 @@ void HostdeckAddon::Run() {
         const auto purge = [&] { is_purged = mounts_.PurgeByTimeout(Mounts::kLongestStay, kHost); };
         if (turn % kPurgePeriod == 0) Common::TraceExceptionOf(purge, 4);
         if (is_purged) ++turn;  // else it is tried again
-        if (!settings_.Update()) {
+        if (!settings_.Update().value_or(true)) {
             TraceTextAtLevel2(u"Hostdeck addon stoped");
             return TraceTextAtLevel2(
                 u"Hostdeck: add-on is stopped after update settings from register");

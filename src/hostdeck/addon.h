@@ -105,7 +105,7 @@ private:
     AddonSettings settings_;
     const Catalogue catalogue_{components_};
     Mounts mounts_{stop_event_};
-    ResourceLocks configuration_locks_;  // held while backups are switched on or off
+    ResourceLocks configuration_locks_;  // held while a resource's plan is chosen or changed
     TaskManager task_manager_{*this};    // ends first: its workers use all others
 };
 

@@ -9,6 +9,7 @@
 #include "core/file/os_path.h"
 #include "core/registry/messages.h"
 #include "core/registry/registry.h"
+#include "core/threads/thread.h"
 #include "hostdeck/containers.h"
 #include "hostdeck/locations.h"
 #include "hostdeck/messages.h"
@@ -23,6 +24,10 @@ namespace {
 
 constexpr uint32_t kClientCredentials = 14;  // their type in the protected storage
 
+// Editors empty a file before they write it. A default that is written in between would take the
+// file's place, and all that it held would be lost.
+constexpr uint32_t kEditorsPause = 1000;  // milliseconds
+
 String GetSettingsKey(const String& subkey = {}) {
     const String key = Common::Format(Messages::SettingsKey);
     return subkey.empty() ? key : key + u'\\' + subkey;
@@ -30,7 +35,7 @@ String GetSettingsKey(const String& subkey = {}) {
 
 Error GetKey(const String& key, const String& name, String& value) {
     const Error error = Common::RegistryReadValue(Common::HKEY_LOCAL_MACHINE, key, name, value);
-    if (error)
+    if (IsSettingMissing(error))
         Common::TraceErrorAtLevel2(Error(Messages::CannotReadSetting, name, key).AddReason(error));
     return error;
 }
@@ -45,19 +50,21 @@ Error SetKey(const String& key, const String& name, const String& value) {
 }
 
 // Reads the switch, which gets its default where it is missing; false when that can't be written.
-// While the registry's file can't be read, the switch stays as it is.
+// Throws when nobody knows whether it is there.
 template <class Default>
 bool UpdateSwitch(std::atomic<bool>& is_on, const char16_t* name, Default get_default) {
     const String key = GetSettingsKey(u"Hostdeck");
     String text;
-    const Error error = GetKey(key, name, text);
+    Error error = GetKey(key, name, text);
+    if (IsSettingMissing(error)) {
+        Common::Sleep(kEditorsPause);
+        error = GetKey(key, name, text);
+    }
     if (!error) {
         is_on = text == u"Yes";
         return true;
     }
-    const auto missing = {Messages::SubkeyNotFound.code, Messages::ValueNotFound.code,
-                          Messages::ValueTypeMismatch.code};
-    if (std::ranges::find(missing, error.GetCode()) == missing.end()) return true;
+    if (!IsSettingMissing(error)) throw error;
     is_on = get_default();
     return !SetKey(key, name, is_on ? u"Yes" : u"No");
 }
@@ -88,11 +95,25 @@ std::string LoadProtectedValue(Core::ComponentContainer& components, const char1
 
 }  // namespace
 
-bool AddonSettings::Update() {
+bool IsSettingMissing(const Error& error) {
+    const auto missing = {Messages::SubkeyNotFound.code, Messages::ValueNotFound.code,
+                          Messages::ValueTypeMismatch.code};
+    return std::ranges::find(missing, error.GetCode()) != missing.end();
+}
+
+std::optional<bool> AddonSettings::Update() {
     const auto off = [] { return false; };
-    return UpdateSwitch(enabled_, u"EnableHostdeck", IsEnabledByDefault) &&
-           UpdateSwitch(backup_for_all_, u"EnableBackupForAll", off) &&
-           UpdateSwitch(run_backup_for_all_, u"RunBackupForAll", off) && enabled_;
+    try {
+        const bool is_on = UpdateSwitch(enabled_, u"EnableHostdeck", IsEnabledByDefault) &&
+                           UpdateSwitch(backup_for_all_, u"EnableBackupForAll", off) &&
+                           UpdateSwitch(run_backup_for_all_, u"RunBackupForAll", off) && enabled_;
+        is_readable_ = true;
+        return is_on;
+    } catch (const Error& error) {
+        if (std::exchange(is_readable_, false))
+            Common::TraceErrorAtLevel4(Error(Messages::CannotReadSettings).AddReason(error));
+        return std::nullopt;
+    }
 }
 
 String GetInstallDirectory() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 
 #include "agent/component.h"
 #include "core/common/guid.h"
@@ -17,8 +18,9 @@ inline constexpr char kExchangeOutFolder[] = "/var/lib/Quorvan/AgentCommData/kvd
 class AddonSettings {
 public:
     // Reads all three and writes the default of what is missing. False when the add-on is switched
-    // off, or when a default can't be written.
-    bool Update();
+    // off, or when a default can't be written. Nothing while the settings can't be read: the
+    // switches stay as they are, and the log tells why, once.
+    std::optional<bool> Update();
 
     bool IsBackupForAllEnabled() const { return backup_for_all_; }
     bool IsRunBackupForAllEnabled() const { return run_backup_for_all_; }
@@ -27,7 +29,11 @@ private:
     std::atomic<bool> enabled_ = false;
     std::atomic<bool> backup_for_all_ = false;
     std::atomic<bool> run_backup_for_all_ = false;
+    bool is_readable_ = true;
 };
+
+// Whether the registry's error says that a setting isn't there, not that none can be read.
+bool IsSettingMissing(const Common::Error& error);
 
 Common::String GetInstallDirectory();  // ends in "/"
 

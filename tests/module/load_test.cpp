@@ -184,8 +184,10 @@ TEST_F(Load, KilledAgentChangesNothingTwice) {
     provider.StartAgent();
     for (const char* container : {"", "101", "102"})
         WaitUntil([&] { return fs::is_empty(In(container)); }, container);
-    for (const char* container : {"", "102"})
+    for (const char* container : {"", "102"}) {
+        WaitUntil([&] { return fs::exists(Out(container) / "waiting"); }, "answer");
         EXPECT_THAT(Read(Out(container) / "waiting"), HasSubstr("result"));
+    }
     for (const auto& change : changes) {
         EXPECT_EQ(count_calls(change.call), 1) << change.method;
         WaitUntil([&] { return fs::exists(Out(change.container) / change.method); }, "answer");

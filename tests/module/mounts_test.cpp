@@ -83,6 +83,31 @@ TEST(Mounts, ShowNoOtherBackupOfTheSameTime) {
     EXPECT_TRUE(provider.Ask("mount", kOfHost)["result"].isObject());
 }
 
+TEST(Mounts, EndByTheirUriWhenTheBackupIsGone) {
+    Provider provider;
+    const char kBackup[] = R"({"sliceURI": "/backups/hostdeck-1.qxfx/1"})";
+    EXPECT_TRUE(provider.Ask("mount", kBackup)["result"].isObject());
+    fs::remove(provider.Path("backups/host-1.json"));
+    EXPECT_TRUE(provider.Ask("unmount", kBackup)["result"].isObject());
+    EXPECT_FALSE(fs::exists(provider.Path("mounts/0/1766448000/disk1")));
+    EXPECT_EQ(provider.Ask("unmount", kBackup)["error"]["code"], -32003) << "none is mounted";
+}
+
+TEST(Mounts, OfACustomerAreNotForTheNextOneWithHisContainersNumber) {
+    Provider provider;
+    const char kPoint[] = R"({"recoveryPoint": 1766880000})";
+    EXPECT_TRUE(provider.Ask("mount", kPoint, "101")["result"].isObject());
+    provider.Write("containers.list", "101 {a1b2c3d4-1020-4102-8102-000000000102}\n");
+    EXPECT_EQ(provider.Ask("mount", kPoint, "101")["error"]["code"], -32003);
+
+    Json::Value catalogue = provider.ReadJson("catalogue.json");
+    Json::Value& backup = catalogue[1]["Attributes"];  // of the same second, in another archive
+    backup["Instances"][0] = "A1B2C3D4-1020-4102-8102-000000000102";
+    backup["CreationTime:i64"] = 1766880000;
+    provider.Write("catalogue.json", Json::FastWriter().write(catalogue));
+    EXPECT_EQ(provider.Ask("mount", kPoint, "101")["error"]["code"], -32603);
+}
+
 TEST(Mounts, LeaveNothingWhenTheToolFails) {
     Provider provider;
     const std::string tool = "lib/Tessarine/zelvamnt";

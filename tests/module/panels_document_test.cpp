@@ -1,6 +1,7 @@
 #include <fnmatch.h>
 
 #include <boost/algorithm/string/replace.hpp>
+#include <future>
 
 #include "core/process/command.h"
 #include "support/document.h"
@@ -47,6 +48,22 @@ TEST_F(PanelsDocument, ShowsWhatTheModuleAnswers) {
         }
     }
     EXPECT_GE(calls, 20u) << "one for each method";
+}
+
+TEST_F(PanelsDocument, RequestsThatWaitAreForNobodyElse) {
+    namespace fs = std::filesystem;
+    provider.Ask("getPermissions");  // the agent serves
+    kill(provider.agent.id, SIGSTOP);
+    auto answer = std::async(std::launch::async, [&] { return Run("tools/ask getPermissions"); });
+    fs::perms permissions = fs::perms::none;
+    do {
+        for (const auto& waiting : fs::directory_iterator(provider.GetExchangeFolder() + "in"))
+            permissions = waiting.status().permissions();
+    } while (permissions == fs::perms::none &&
+             answer.wait_for(std::chrono::milliseconds(10)) != std::future_status::ready);
+    kill(provider.agent.id, SIGCONT);
+    EXPECT_EQ(permissions, fs::perms::owner_read | fs::perms::owner_write);
+    EXPECT_NE(answer.get().find("backup"), std::string::npos);
 }
 
 TEST_F(PanelsDocument, AskersAreToldThatNoAgentRuns) {

@@ -161,12 +161,44 @@ TEST_F(RequestsTest, OpenBackups) {
 TEST_F(RequestsTest, TakeTheMetadataOfTheMachineFromThePanelAlone) {
     const std::string kPoint = R"({"recoveryPoint": 1766448000})";
     const std::string files = "backups/host-1.applications/8F0372E1-9FED-42C3-8F8D-664FDD223C5E/";
-    ASSERT_TRUE(std::filesystem::remove(provider.Path(files + "bunch_1_rank_1_meta.sqlite")));
+    const std::string metadata = provider.Path(files + "bunch_1_rank_1_meta.sqlite");
+    const std::string forge = "sqlite3 " + metadata + " 'UPDATE attributes SET value = zeroblob(";
+    ASSERT_EQ(std::system((forge + "(64 << 20) + 1)'").c_str()), 0);
+    Try({{kHost, "getPanelMetaData", kPoint,
+          "-32603 Cannot read cPanel metadata from the file: It is larger than 64 MiB."}});
+    ASSERT_TRUE(std::filesystem::remove(metadata));
     Try({{kHost, "getPanelMetaData", kPoint, "-32603 A SQLite library error"}});
     provider.Write(files + "metadata.sqlite", "damaged");
     Try({{kHost, "getPanelMetaData", kPoint, kNoMetadata}});
     std::filesystem::remove_all(provider.Path("backups/host-1.applications"));
     Try({{kHost, "getPanelMetaData", kPoint, kNoMetadata}});
+}
+
+// A link to itself is a volume that can't be read.
+TEST_F(RequestsTest, TellMissingMetadataFromAVolumeThatFails) {
+    const std::string kPoint = R"({"recoveryPoint": 1766880000})";
+    const std::string volumes = provider.Path("backups/container-1/");
+    std::filesystem::create_symlink("disk0", volumes + "disk0");
+    Try({{kWithBackups, "getPanelMetaData", kPoint, R"({"metadata":")"}});
+    ASSERT_TRUE(std::filesystem::remove(volumes + "disk1/home/metadata.json"));
+    Try({{kWithBackups, "getPanelMetaData", kPoint, "-32003 "}});
+    ASSERT_TRUE(std::filesystem::remove(volumes + "disk0"));
+    Try({{kWithBackups, "getPanelMetaData", kPoint, "{}"}});
+}
+
+// The tool shows its options, the last of which is the share's password.
+TEST_F(RequestsTest, ShowNoPasswordsThatTheMountToolPrints) {
+    const std::string kPoint = R"({"recoveryPoint": 1766707200})";
+    const auto write_tool = [&](const std::string& text) {
+        provider.Write("lib/Tessarine/zelvamnt", "#!/bin/sh\ncat \"$4\"\n" + text);
+    };
+    write_tool("echo \"Error 0x40014: smb://a:b@nas $(tail -n 1 \"$4\")\"; exit 1\n");
+    Try({{kHost, "mount", kPoint, "-32009 smb://<hidden>@nas <hidden>"}});
+    write_tool("echo Error 1: ended; printf 'Error 2: %.3s' \"$(tail -n 1 \"$4\")\"; kill -9 $$\n");
+    Try({{kHost, "mount", kPoint, "-32603 ended"}});
+    write_tool("");
+    Try({{kHost, "mount", kPoint, "-32603 Pathes to mounted folders not found."}});
+    EXPECT_THAT(Ask(provider, kHost, "mount", kPoint), HasSubstr("--net-password\n<hidden>\n"));
 }
 
 TEST_F(RequestsTest, ChangePlans) {
@@ -228,6 +260,62 @@ TEST_F(RequestsTest, ChangePlans) {
     switch_off({"EnableHostdeck"});
     EXPECT_THAT(provider.ReadText("agent.log"),
                 HasSubstr("Hostdeck: add-on is stopped after update settings from register"));
+}
+
+// Each changes its own copy of the plan and saves it whole.
+TEST_F(RequestsTest, ChangeAPlanOneAfterTheOther) {
+    const auto edit = [&](const std::string& plan) {
+        return Ask(provider, kHost, "editBackupPlan",
+                   R"({"panelType": "", "searchByPrePost": false, "plan": )" + plan + '}');
+    };
+    provider.Write("server/faults.json", R"([{"request": "save_plan", "delay": 3}])");
+    std::thread other([&] { EXPECT_EQ(edit(R"({"scheme": {"schedule": "weekly"}})"), "{}"); });
+    while (provider.ReadText("server/requests.log").find("save_plan") == std::string::npos)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(edit(R"({"retention": {"keep": 3}})"), "{}");
+    other.join();
+    const std::string plan = Ask(provider, kHost, "getBackupPlanInfo");
+    EXPECT_THAT(plan, HasSubstr(R"("cleanup":{"keep":3})"));
+    EXPECT_THAT(plan, HasSubstr(R"("schedule":"weekly")"));
+}
+
+TEST_F(RequestsTest, WaitWhileNobodyKnowsTheSettings) {
+    const std::string settings = provider.ReadText("etc/Tessarine.config");
+    const auto spoil = [&] { provider.Write("etc/Tessarine.config", settings + "<"); };
+    const char kMethod[] = "getInstanceInfo", kUnreadable[] = "Cannot read the agent's settings.";
+    const auto count_complaints = [&] {
+        std::this_thread::sleep_for(std::chrono::seconds(3));
+        const std::string log = provider.ReadText("agent.log");
+        int found = 0;
+        for (size_t at = 0; (at = log.find(kUnreadable, at)) != log.npos; ++at) ++found;
+        return found;
+    };
+    provider.agent.Stop(SIGTERM);
+    spoil();
+    provider.StartAgent();
+    std::thread panel([&] { EXPECT_THAT(Ask(provider, kHost, kMethod), StartsWith("{\"id\"")); });
+    while (provider.ReadText("agent.log").find(kUnreadable) == std::string::npos)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(count_complaints(), 1);
+    provider.Write("etc/Tessarine.config", settings);
+    panel.join();
+
+    spoil();
+    EXPECT_EQ(Ask(provider, kHost, kMethod), std::string("-32603 ") + kUnreadable);
+    EXPECT_EQ(count_complaints(), 3) << "with that of the request";
+    EXPECT_EQ(provider.agent.Stop(SIGTERM), 0);
+}
+
+// Editors empty a file before they write it.
+TEST_F(RequestsTest, LeaveTheSettingsToTheirEditor) {
+    const std::string settings = provider.ReadText("etc/Tessarine.config");
+    std::ofstream editor(provider.Path("etc/Tessarine.config"));
+    while (provider.ReadText("agent.log").find("Can not read value") == std::string::npos)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    editor << settings;
+    editor.close();
+    std::this_thread::sleep_for(std::chrono::seconds(2));
+    EXPECT_EQ(provider.ReadText("etc/Tessarine.config"), settings);
 }
 
 // Their addresses begin with "//" or "smb://".
@@ -385,6 +473,18 @@ TEST_F(RequestsTest, SurviveTheServersFailures) {
     EXPECT_EQ(Ask(provider, kHost, "getRecoveryPoints"), "-32007 No such customer");
     fail(R"("request": "operations/run", "status": 403, "answer": {"error": {"code": 1002}})");
     EXPECT_THAT(Ask(provider, kHost, "runBackup"), StartsWith("-32004 Error code 403"));
+
+    // What may run is not to be started again.
+    const char kPoint[] = R"({"recoveryPoint": 1766448000})";
+    for (const char* fault : {R"("drop": true)", R"("status": 504, "answer": "<html>")",
+                              R"("status": 200, "answer": "<html>")"}) {
+        fail(R"("request": "operations/run", )" + std::string(fault));
+        EXPECT_THAT(Ask(provider, kHost, "recoverMachine", kPoint), StartsWith("-32014 The man"));
+        fail(R"("request": "operations/run", )" + std::string(fault));
+        EXPECT_THAT(Ask(provider, kHost, "runBackup"), StartsWith("-32014 The man"));
+    }
+    fail(R"("request": "POST /bc/api/xqv/recovery/plan_drafts/", "drop": true)");
+    EXPECT_THAT(Ask(provider, kHost, "recoverMachine", kPoint), StartsWith("-32603 "));
 
     // While nobody knows whether a resource has a plan, it gets no other one.
     const char kOn[] = R"({"isEnabled": true})";

@@ -59,7 +59,7 @@ void posix_notification::Watcher::Stop() {
     stops = true;
     wake.notify_one();
     lock.unlock();
-    thread->Wait();
+    thread->Wait(1000);  // one that a dead share keeps is left behind, and ends with the process
 }
 
 void posix_notification::Watcher::Activate(posix_notification& watch) {
@@ -84,6 +84,7 @@ void posix_notification::Watcher::Run() {
         const bool exists = stat(path.c_str(), &status) == 0;
         const Time time = exists ? Time(status.st_mtim.tv_sec, status.st_mtim.tv_nsec) : kMissing;
         lock.lock();
+        if (stops) return;
         if (posix_notification* const watch = std::exchange(looked_at, nullptr)) {
             const auto seen = std::exchange(watch->seen_, time);
             if (seen && seen != time) Report(*watch, lock);

@@ -33,11 +33,17 @@ constexpr time_t kOldestRequest = 120;  // seconds
 bool GetStatus(const Descriptor& folder, const char* name, struct statx& status) {
     return statx(folder.Get(), name,
                  AT_EMPTY_PATH | AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT | AT_STATX_DONT_SYNC,
-                 STATX_BASIC_STATS | STATX_MNT_ID, &status) == 0;
+                 STATX_BASIC_STATS | STATX_BTIME | STATX_MNT_ID, &status) == 0;
 }
 
 dev_t GetDevice(const struct statx& status) {
     return makedev(status.stx_dev_major, status.stx_dev_minor);
+}
+
+uint64_t GetBirth(const struct statx& status) {
+    const auto& birth = status.stx_btime;
+    return status.stx_mask & STATX_BTIME ? uint64_t(birth.tv_sec) * 1'000'000'000 + birth.tv_nsec
+                                         : 0;
 }
 
 // Whether both are on one file system, or this one is on a disk, which customers can't mount.
@@ -95,11 +101,14 @@ Descriptor FindAnswersFolder(const std::string& root, const Descriptor& requests
     return folder;
 }
 
-// Whether the name still stands for the request that was taken.
+// Whether the name still stands for the request that was taken. When that is deleted, the next one
+// may get its inode.
 bool IsThere(const Descriptor& folder, const std::string& name, const RequestFile& request) {
     struct statx entry;
-    return GetStatus(folder, name.c_str(), entry) && GetDevice(entry) == request.device &&
-           entry.stx_ino == request.inode;
+    if (!GetStatus(folder, name.c_str(), entry)) return false;
+    const uint64_t birth = GetBirth(entry);
+    return GetDevice(entry) == request.device && entry.stx_ino == request.inode &&
+           (birth == request.birth || birth == 0 || request.birth == 0);
 }
 
 // A file that grows meanwhile is read as far as it was when it was taken.
@@ -172,6 +181,7 @@ std::optional<RequestFile> TakeRequest(const std::string& root, const std::strin
     RequestFile request{{},
                         GetDevice(status),
                         status.stx_ino,
+                        GetBirth(status),
                         status.stx_mtime.tv_sec == time_t(RequestMark::Begun)};
     const bool is_mount = status.stx_mnt_id != parent.stx_mnt_id;
     if (S_ISREG(status.stx_mode) && !is_mount) {

@@ -29,6 +29,7 @@ struct RequestFile {
     std::string text;  // of a larger one a byte more than that; empty for what is no regular file
     dev_t device;
     ino_t inode;
+    uint64_t birth;  // in nanoseconds; 0 where the file system doesn't tell
     bool has_begun;  // when the agent ended
 };
 

@@ -9,6 +9,7 @@
 #include "hostdeck/containers.h"
 #include "hostdeck/exchange/exchange_folder.h"
 #include "hostdeck/exchange/messages.h"
+#include "hostdeck/messages.h"
 #include "hostdeck/settings.h"
 
 namespace VizOdiziv::Hostdeck {
@@ -46,8 +47,13 @@ std::optional<JsonRpcRequest> ParseRequest(const Request& waiting, const Request
 // The machine or container that the root belongs to.
 HostdeckError FindResource(const std::string& root, HostdeckResource& resource) {
     if (root == "/") {
-        resource = MakeHostResource(GetMachineManagerInstanceId(), GetCurrentMachineId());
-        return {};
+        try {
+            resource = MakeHostResource(GetMachineManagerInstanceId(), GetCurrentMachineId());
+            return {};
+        } catch (const Error& error) {
+            if (IsSettingMissing(error)) throw;  // the machine gets its ids later
+            return HostdeckError(Error(Messages::CannotReadSettings).AddReason(error));
+        }
     }
     const std::string container = root.substr(root.rfind('/') + 1);
     if (container.empty())

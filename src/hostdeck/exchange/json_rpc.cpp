@@ -25,6 +25,8 @@ bool IsTooLarge(std::span<const char> text) {
            std::ranges::count_if(text, precedes_value) > ptrdiff_t{kMostValues};
 }
 
+constexpr size_t kLargeMetadata = 1 << 20;  // bytes
+
 // Null stands for a number that isn't known.
 Json::Value NullIf(bool is_unknown, const Json::Value& value) {
     return is_unknown ? Json::Value() : value;
@@ -163,7 +165,7 @@ std::string JsonRpcResponse::Serialize() const {
     // Metadata of 16 MiB needs 250 MB on its way: not for many customers at once.
     static std::mutex metadata_mutex;
     std::unique_lock lock(metadata_mutex, std::defer_lock);
-    if (HasMember(result_, "metadata")) lock.lock();
+    if (ToText(GetMember(result_, "metadata")).size() > kLargeMetadata) lock.lock();
 
     Json::Value response;
     response["jsonrpc"] = "2.0";

@@ -17,7 +17,7 @@ constexpr Method::Parameter kSearchByPrePost{Messages::SearchByPrePostAbsent, "s
 
 constexpr bool kAgain = false, kOnce = true, kMachineOnly = true;
 
-// A new method is a line here, and an operation of HostdeckHandler that HostdeckAddon carries out.
+// A new method is a line here, and what docs/panels.md lists besides.
 constexpr Method kMethods[] = {
     {"getRecoveryPoints", &Handler::GetRecoveryPoints, Slow},
     {"mount", &Handler::Mount, Mount, {kSlice}},

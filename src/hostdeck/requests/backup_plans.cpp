@@ -172,10 +172,12 @@ void HostdeckAddon::EditBackupPlan(const JsonRpcRequest& request, const Hostdeck
     // The machine's plan is its provider's, whatever he permits to others.
     if (resource.IsContainer && !settings_.IsBackupForAllEnabled())
         return response.SetError({kRefused, Format(Messages::PermissionsDenied)});
-    const auto refusal = CheckCommands(resource, plan.Plan);
-    response.SetError(refusal.HasError() ? refusal
-                                         : transport_.EditBackupPlan(
-                                               resource, plan, GetSearchByPrePost(parameters)));
+    HostdeckError result = CheckCommands(resource, plan.Plan);
+    if (result.IsOk()) {
+        const std::lock_guard lock(configuration_locks_[resource.InstanceId]);
+        result = transport_.EditBackupPlan(resource, plan, GetSearchByPrePost(parameters));
+    }
+    response.SetError(result);
     TraceTextAtLevel1(u"Hostdeck: EditBackupPlan response='{0}'", response.Serialize());
 }
 

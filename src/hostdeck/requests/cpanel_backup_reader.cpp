@@ -20,6 +20,9 @@ namespace {
 constexpr char kCPanelApplicationId[] = "8F0372E1-9FED-42C3-8F8D-664FDD223C5E";
 constexpr uint32_t kCPanelItemType = 4;
 
+// It covers all accounts. Whoever can write to a share may have forged it.
+constexpr size_t kLongestMetadata = 64 << 20;
+
 }  // namespace
 
 Error CPanelRestoreSession::Open() {
@@ -65,6 +68,9 @@ String CPanelRestoreSession::ReadPanelMetadata() {
     const auto item = VizOdiziv::GetArchiveItem(*session_, u"Session/cPanel", kCPanelItemType, 0);
     const auto record = VizOdiziv::GetTreeProperty<std::vector<uint8_t>>(
         VizOdiziv::ReadItemProperties(*item.DataReader, 1), "BackupMetadata");
+    if (record.size() > kLongestMetadata)
+        throw Error(Messages::CannotReadMetadata,
+                    Error(Messages::MetadataTooLarge, kLongestMetadata >> 20).GetMessage());
     Serialization::FlatDeserializer reader(record, Serialization::Utf8Strings);
     return reader.ReadStringMap()["JSON"];
 }

@@ -35,8 +35,10 @@ void HostdeckAddon::Mount(const JsonRpcRequest& request, const HostdeckResource&
     const auto folders = mounts_.GetMountedFoldersForPit(resource.Name, point);
     // Backups of one second share a point: a URI may lead to another one than is mounted.
     const auto mounted = mounts_.FindBackup(resource.Name, point);
-    const bool is_certain = !mounted || (is_by_point && mounted->IsByPoint);
-    if (is_by_point && (folders.empty() || !is_certain)) {
+    // A container's number, and with it what is mounted, may have been another customer's before.
+    const bool is_certain =
+        !mounted || (is_by_point && mounted->Uri.empty() && !resource.IsContainer);
+    if (is_by_point && (folders.empty() || !is_certain || resource.IsContainer)) {
         const auto slice = FindItemByCreationTime(catalogue_.GetSlicesForResource(resource), point);
         if (!slice.Exists()) {
             const Error error(Messages::SliceAtTimeNotFound, point);
@@ -57,7 +59,7 @@ void HostdeckAddon::Mount(const JsonRpcRequest& request, const HostdeckResource&
     if (!IsKnownLocation(stream)) throw Error(Messages::SliceUnsupported, shown);
     TraceTextAtLevel2(u"Hostdeck: try mount slice {0} with creationTime {1}", shown, point);
     UpdateCertificate();
-    response.SetMountPaths(mounts_.MountSlice(resource.Name, point, {stream, is_by_point},
+    response.SetMountPaths(mounts_.MountSlice(resource.Name, point, {stream, options.Uri},
                                               MakeMountOptions(resource, stream, point, password)));
 }
 
@@ -99,7 +101,11 @@ void HostdeckAddon::UMount(const JsonRpcRequest& request, const HostdeckResource
     const SliceOptions options = ReadSliceOptions(request.GetParams());
     TraceTextAtLevel1(u"Hostdeck: umounting pit={0} sliceURI={1}", point,
                       HideSecretsInUris(options.Uri));
-    if (!options.Uri.empty()) point = FindSliceByUri(GetSliceParamsFromUri(resource, options)).Time;
+    if (!options.Uri.empty()) {
+        // Its backup may be gone by now, or the server down.
+        if (mounts_.PurgeByUri(options.Uri, resource.Name)) return response.SetEmptyResult();
+        point = FindSliceByUri(GetSliceParamsFromUri(resource, options)).Time;
+    }
     mounts_.PurgeByPit(point, resource.Name);
     response.SetEmptyResult();
 }

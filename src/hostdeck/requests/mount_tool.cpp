@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <boost/algorithm/string/replace.hpp>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
@@ -16,6 +17,7 @@
 #include "core/process/command.h"
 #include "core/text/number_text.h"
 #include "core/text/string_utils.h"
+#include "core/uri/hide_secrets.h"
 #include "hostdeck/json_rpc_error.h"
 #include "hostdeck/messages.h"
 #include "hostdeck/requests/messages.h"
@@ -62,13 +64,26 @@ std::string RunScript(const std::string& arguments,
     const std::string command = GetScript() + ' ' + arguments + " 2>&1";
     std::string output;
     const int code = Common::RunLimitedCommand(output, command, kLongestScript);
-    if (code != 0) throw Error(failure, command, code, output);
-    TraceTextAtLevel1(u"HostdeckAddon: '{0}' finished with output={1}", command, output);
+    const std::string shown = Common::HideSecretsInUris(output);
+    if (code != 0) throw Error(failure, command, code, shown);
+    TraceTextAtLevel1(u"HostdeckAddon: '{0}' finished with output={1}", command, shown);
     return output;
 }
 
 void RunScriptAnyway(const std::string& arguments) {
     Common::TraceExceptionOf([&] { RunScript(arguments); }, 4);
+}
+
+// What may be shown of a text that the tool has printed: it may tell the secrets that it was given.
+std::string GetShownText(std::string text, const Mounts::Options& options) {
+    std::vector<std::string> passwords;
+    for (const auto& [option, value] : options)
+        if (option.ends_with("password") && !value.empty()) passwords.push_back(value);
+    // One may begin with the other.
+    std::ranges::sort(passwords, std::ranges::greater(), &std::string::size);
+    for (const std::string& password : passwords)
+        boost::replace_all(text, password, Common::kHidden);
+    return Common::HideSecretsInUris(text);
 }
 
 // The file of one mount, which goes with this object. It begins with the point; its name ends with
@@ -132,8 +147,8 @@ MountToolOutput::MountToolOutput(const std::string& output) {
 }
 
 // The last line "Error 0x29B1396: text" counts, in any case, perhaps behind "| ".
-HostdeckError ParseMountToolError(const std::string& output) {
-    HostdeckError error(kInternalError, output);
+HostdeckError ParseMountToolError(const std::string& output, const Mounts::Options& options) {
+    HostdeckError error(kInternalError, GetShownText(output, options));
     std::istringstream lines(output);
     for (std::string line; std::getline(lines, line);) {
         String text = Common::Utf16FromUtf8(line);
@@ -144,13 +159,15 @@ HostdeckError ParseMountToolError(const std::string& output) {
         if (number.starts_with(u"0x")) number.erase(0, 2);
         uint64_t code = 0;
         if (!Common::ParseNumberText(code, number, 16)) {
-            TraceTextAtLevel1(u"Hostdeck: Error code {0} is not a number", number);
+            TraceTextAtLevel1(u"Hostdeck: Error code {0} is not a number",
+                              GetShownText(line, options));
             continue;
         }
+        const std::string message = GetShownText(line.substr(line.find(':') + 1), options);
         error = HostdeckError(code == kWrongPassword ? kPasswordWrong
                               : code == kNoAccess    ? kAccessDenied
                                                      : kInternalError,
-                              Common::Trim(text.substr(colon + 1)));
+                              Common::Trim(Common::Utf16FromUtf8(message)));
     }
     return error;
 }
@@ -190,6 +207,26 @@ std::optional<Mounts::Backup> Mounts::FindBackup(const std::string& container, i
     return found == backups_.end() ? std::nullopt : std::optional(found->second);
 }
 
+bool Mounts::PurgeByUri(const std::string& uri, const std::string& container) {
+    const std::lock_guard lock(GetMutex(container));
+    std::vector<int64_t> points;
+    {
+        const std::lock_guard backups_lock(backups_mutex_);
+        for (const auto& [mount, backup] : backups_)
+            if (mount.first == container && backup.Uri == uri) points.push_back(mount.second);
+    }
+    bool is_mounted = false;
+    for (const int64_t point : points) {
+        if (!GetMountedFoldersForPit(container, point).empty()) {  // it may have gone before
+            RunScript(MakePurge(container, point), Messages::CannotUnmount);
+            is_mounted = true;
+        }
+        const std::lock_guard backups_lock(backups_mutex_);
+        backups_.erase({container, point});
+    }
+    return is_mounted;
+}
+
 std::vector<std::string> Mounts::MountSlice(const std::string& container, int64_t point,
                                             const Backup& backup, const Options& options) {
     for (const auto& [option, value] : options)
@@ -207,16 +244,19 @@ std::vector<std::string> Mounts::MountSlice(const std::string& container, int64_
     TraceTextAtLevel2(u"Hostdeck: mountcmd={0}", command);
     std::string output;
     const int code = Common::RunLimitedCommand(output, command, kLongestMount, &stop_);
+    // One that was ended may leave half a line, with half a password.
+    if (code == -1) output.erase(output.rfind('\n') + 1);
+    const std::string shown = GetShownText(output, options);
     if (code != 0) {
-        TraceTextAtLevel2(u"Cannot execute mount command, retcode {0}, err: '{1}'", code, output);
+        TraceTextAtLevel2(u"Cannot execute mount command, retcode {0}, err: '{1}'", code, shown);
         // Else the next mount would find some of the volumes, and take them for all.
         RunScriptAnyway(MakePurge(container, point));
         ThrowIfStopped();
         if (output.empty())  // as when its time is over
             throw Error(Messages::CannotExecute, "zelvamnt", code, output);
-        throw ParseMountToolError(output);
+        throw ParseMountToolError(output, options);
     }
-    TraceTextAtLevel1(u"HostdeckAddon::MountSlice: command finished with output={0}", output);
+    TraceTextAtLevel1(u"HostdeckAddon::MountSlice: command finished with output={0}", shown);
     const MountToolOutput mounted(output);
     if (!mounted.folders.empty()) {
         const std::lock_guard lock(backups_mutex_);
@@ -225,7 +265,7 @@ std::vector<std::string> Mounts::MountSlice(const std::string& container, int64_
     }
     for (const std::string& device : mounted.devices)
         RunScriptAnyway("--purge --device " + Quote(device));
-    throw Error(Messages::NoFoldersMounted, output);
+    throw Error(Messages::NoFoldersMounted, shown);
 }
 
 void Mounts::PurgeBrokenMounts() {

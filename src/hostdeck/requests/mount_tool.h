@@ -27,9 +27,6 @@ struct MountToolOutput {
 
 struct HostdeckError;
 
-// The tool's own error, out of what it printed when it failed.
-HostdeckError ParseMountToolError(const std::string& output);
-
 class Mounts {
 public:
     // The tool is ended when the event is set.
@@ -51,10 +48,14 @@ public:
 
     struct Backup {
         Common::String Stream;
-        bool IsByPoint;  // that of the container's own recovery point
+        std::string Uri;  // that was asked for; empty for the container's own recovery point
     };
     // The one that was mounted last for a point, if this object did it.
     std::optional<Backup> FindBackup(const std::string& container, int64_t point);
+
+    // All that this object has mounted for that URI, wherever it leads by now. False when there are
+    // none.
+    bool PurgeByUri(const std::string& uri, const std::string& container);
 
     // Mounts a backup as the options say and gives the folders, which the tool and its script
     // choose. The options reach the tool in a file that nobody else can read. Throws HostdeckError
@@ -75,5 +76,9 @@ private:
     std::mutex backups_mutex_;
     std::map<std::pair<std::string, int64_t>, Backup> backups_;
 };
+
+// The tool's own error, out of what it printed when it failed with these options. Their secrets are
+// hidden.
+HostdeckError ParseMountToolError(const std::string& output, const Mounts::Options& options = {});
 
 }  // namespace VizOdiziv::Hostdeck

@@ -1,5 +1,7 @@
+#include "core/common/exception.h"
 #include "core/common/find_component.h"
 #include "core/common/tracing.h"
+#include "core/file/file_checks.h"
 #include "core/file/messages.h"
 #include "core/file/read_all_text.h"
 #include "hostdeck/addon.h"
@@ -36,26 +38,48 @@ std::string ReadMetadata(FileSystem::RegularFile& item) {
     if (file) {
         text = Common::ReadAllBytes(*file, kLongestMetadata);
         error = file->TakeError();
-        if (GetSentSize(text) > kLongestMetadata) error = Error(Messages::MetadataTooLarge);
+        if (GetSentSize(text) > kLongestMetadata)
+            error = Error(Messages::MetadataTooLarge, kLongestMetadata >> 20);
     }
     if (!file || error) throw Error(Messages::CannotReadMetadata, error.GetMessage());
     return text;
 }
 
-// The first one that a volume of the backup has.
+// Null when the volume has none.
+std::shared_ptr<FileSystem::RegularFile> FindDocument(std::shared_ptr<Common::i_dir> volume) {
+    const auto items =
+        FileSystem::CreateArchivedItemsIterator({{u"/home/metadata.json"}}, std::move(volume));
+    for (; items->IsValid(); items->Next())
+        if (auto file = std::dynamic_pointer_cast<FileSystem::RegularFile>(items->GetCurrent()))
+            return file;
+    return nullptr;
+}
+
+// The first one that a volume of the backup has. While one of them has it, others may be damaged.
 std::optional<std::string> FindMetadata(Common::i_dir& volumes) {
+    Error failure;
     const auto volume = volumes.GetIterator();
     for (; volume && volume->IsOk(); volume->Next()) {
-        const auto items = FileSystem::CreateArchivedItemsIterator({{u"/home/metadata.json"}},
-                                                                   volumes.OpenDir(*volume));
-        for (; items->IsValid(); items->Next())
-            if (const auto item = items->GetCurrent())
-                if (auto* file = dynamic_cast<FileSystem::RegularFile*>(item.get()))
-                    return ReadMetadata(*file);
+        std::shared_ptr<FileSystem::RegularFile> document;
+        const Error error = Common::CatchError([&] {
+            document =
+                FindDocument(Common::EnsureOpenedFileObject(volumes.OpenDir(*volume), volumes));
+        });
+        if (document) return ReadMetadata(*document);
+        if (!failure) failure = error;
     }
     const Error error = volume ? volume->TakeError() : volumes.TakeError();
     if (error.GetCode() != Messages::EndOfFile.code) throw error;
+    Common::ThrowIfError(failure);
     return {};
+}
+
+// The reasons tell a backup that can't be read from one without the data.
+HostdeckError ExplainToPanel(const Error& error) {
+    HostdeckError answer(kSliceNotFound, error);
+    for (Error reason = error.GetReason(); reason; reason = reason.GetReason())
+        answer.Message += u' ' + HideSecretsInUris(reason.GetMessage());
+    return answer;
 }
 
 void CheckSlice(const Error& error) {
@@ -74,7 +98,7 @@ std::optional<std::string> GetPanelMetaDataFromDisk(Core::ComponentContainer& co
     try {
         return FindMetadata(*volumes);
     } catch (const Error& error) {
-        throw HostdeckError(kSliceNotFound, error);
+        throw ExplainToPanel(error);
     }
 }
 
@@ -85,13 +109,7 @@ std::string ReadPanelMetaDataFromSession(Core::ComponentContainer& components,
     const auto& [user_name, password] = slice.Credentials;
     HostdeckBackup::CPanelRestoreSession session(slice.Uri, slice.Password, {user_name, password},
                                                  components, canceller);
-    if (const Error error = session.Open()) {
-        HostdeckError answer(kSliceNotFound, error);
-        // They tell a backup that can't be opened from one without the data.
-        for (Error reason = error.GetReason(); reason; reason = reason.GetReason())
-            answer.Message += u' ' + HideSecretsInUris(reason.GetMessage());
-        throw answer;
-    }
+    if (const Error error = session.Open()) throw ExplainToPanel(error);
     return Common::Utf8FromUtf16(session.ReadPanelMetadata());
 }
 

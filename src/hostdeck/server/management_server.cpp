@@ -66,7 +66,13 @@ HostdeckError TransportLayer::RunBackup(const HostdeckResource& resource,
                                         const std::string& plan_id) {
     TraceTextAtLevel1(u"Hostdeck: TransportLayer::RunBackup: plan={0} resource={1}", plan_id,
                       resource.InstanceId);
-    return ChangePlanResources("run", resource, plan_id);
+    return RunPlan("api/xqv/backup/plan_operations/run", MakePlanResourcesJson(resource, plan_id));
+}
+
+HostdeckError TransportLayer::RunPlan(const std::string& path, const Json::Value& operation) {
+    const RestResponse response = Post(path, operation);
+    if (!response.MayHaveBegun()) return response.GetResult();
+    return {kMayHaveBegun, Common::Format(Messages::PlanMayRun)};
 }
 
 HostdeckError TransportLayer::AddResources(const HostdeckResource& resource,

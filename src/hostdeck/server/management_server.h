@@ -101,6 +101,9 @@ private:
     RestResponse Post(const std::string& path, const Json::Value& body = {});
     HostdeckError PutJson(const std::string& path, const Json::Value& value);
 
+    // Has a plan run. Where nobody knows whether it does, the result is kMayHaveBegun.
+    HostdeckError RunPlan(const std::string& path, const Json::Value& operation);
+
     HostdeckError GetApplicablePlans(const HostdeckResource& resource, std::set<std::string>& ids);
     HostdeckError GetProtectedResourcePlans(const HostdeckResource& resource, Json::Value& plans);
     HostdeckError GetBackupPlansBySubscription(Json::Value& plans);

@@ -48,8 +48,8 @@ HostdeckError TransportLayer::Recover(const RecoverRequest& request) {
     operation["machineId"] = request.ResourceId;
     TraceTextAtLevel1(u"Hostdeck: TransportLayer::Recover: Plan id = {0}",
                       operation["planId"].asString());
-    return Post("api/xqv/recovery/plan_operations/run?machineId=" + request.ResourceId, operation)
-        .GetResult();
+    return RunPlan("api/xqv/recovery/plan_operations/run?machineId=" + request.ResourceId,
+                   operation);
 }
 
 // The server may ask for the credentials of the location and for the password of the archive. It

@@ -116,6 +116,13 @@ std::string RestResponse::GetShownBody() const {
     return shown == json_ ? response_.body : WriteJson(shown);
 }
 
+bool RestResponse::MayHaveBegun() const {
+    const uint32_t status = result_.StatusCode;
+    const bool is_of_gateway = status == 502 || status == 504;  // which got no answer either
+    const bool is_garbled = GetStatus() / 100 == 2 && !IsSuccess();
+    return is_of_gateway || is_garbled || (result_.Error && !IsRetryable());
+}
+
 bool RestResponse::IsRefusedFor(const char* reason) const {
     return GetStatus() == 400 && GetMember(json_, "reason") == Json::Value(reason);
 }

@@ -33,6 +33,9 @@ public:
     bool IsSuccess() const { return result_.IsOk(); }
     bool IsRetryable() const { return bool(result_.Error.FindByCode(Http::kTryAgain)); }
 
+    // Whether the server may have done, or still do, what it gave no clear answer to.
+    bool MayHaveBegun() const;
+
     uint32_t GetStatus() const { return response_.status; }
     bool IsUnauthorized() const { return GetStatus() == 401; }
     bool IsAccessDenied() const { return IsRefusedFor("accessDenied"); }

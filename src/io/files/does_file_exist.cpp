@@ -9,7 +9,6 @@
 #include "io/paths/location_uri.h"
 
 namespace VizOdiziv {
-namespace {
 
 using Common::Error;
 using Common::String;
@@ -19,6 +18,8 @@ bool IsNotFound(const Error& error) {
            error.FindByCode(Messages::EndOfFile.code) ||
            error.FindByCode(Common::kPosixErrorCode).GetNumberParameter("code") == ENOENT;
 }
+
+namespace {
 
 // Judges what the directory gave when it was asked for an iterator.
 bool IsFound(Common::i_dir::iterator* entry, Common::i_dir& directory, Common::Here here = {}) {
@@ -38,7 +39,7 @@ std::unique_ptr<Common::i_dir::iterator> FindFileObject(Common::i_dir& directory
     String full_path = name;
     const auto find = [&]() -> std::unique_ptr<Common::i_dir::iterator> {
         full_path = ConcatUri(Common::GetFullPath(directory), name);
-        auto entry = directory.GetIterator(full_path);
+        auto entry = directory.GetIterator(name);
         if (!IsFound(entry.get(), directory) || Common::IsEndOfFileError(*entry)) return nullptr;
         if (follow_links && entry->GetType() == Common::EntryType::SymLink)
             throw Error(Messages::NotSupported);

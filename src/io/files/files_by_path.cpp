@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <set>
 
+#include "core/common/exception.h"
+#include "core/file/file_checks.h"
 #include "core/text/string_utils.h"
+#include "io/files/does_file_exist.h"
 #include "io/files/messages.h"
 
 namespace FileSystem {
@@ -27,6 +30,14 @@ Names SplitPath(const String& path) {
         start = end + 1;
     }
     return names;
+}
+
+// Null when there is none.
+std::unique_ptr<i_dir::iterator> FindEntry(i_dir& directory, const String& name) {
+    auto entry = directory.GetIterator(name);
+    const Common::Error error = entry ? entry->TakeError() : directory.TakeError();
+    if (!VizOdiziv::IsNotFound(error)) Common::ThrowIfError(error);
+    return error ? nullptr : std::move(entry);
 }
 
 class ArchivedItemsIterator final : public Iterator {
@@ -75,14 +86,13 @@ private:
         std::shared_ptr<i_dir> directory = directory_;
         for (size_t i = 0; i < names.size(); ++i) {
             if (names[i] == u"." || names[i] == u"..") return nullptr;
-            auto entry = directory->GetIterator(names[i]);
-            if (!entry || entry->HasError()) return nullptr;
+            auto entry = FindEntry(*directory, names[i]);
+            if (!entry) return nullptr;
             if (!IsDirectory(entry->GetType())) {
                 if (i + 1 < names.size()) return nullptr;
                 return CreateSingleItemIterator(std::move(directory), std::move(entry));
             }
-            directory = directory->OpenDir(*entry);
-            if (!directory) return nullptr;
+            directory = Common::EnsureOpenedFileObject(directory->OpenDir(*entry), *directory);
         }
         if (is_recursive) return CreateRecursiveItemIterator(std::move(directory));
         auto self = directory->GetSelfIterator();

@@ -15,7 +15,7 @@ static std::atomic<bool> g_is_share_dead, g_is_asked;
 extern "C" int stat(const char* path, struct stat* status) noexcept {
     static const auto next =
         reinterpret_cast<int (*)(const char*, struct stat*)>(dlsym(RTLD_NEXT, "stat"));
-    for (int i = 0; g_is_share_dead && i < 500; ++i) {
+    for (int i = 0; g_is_share_dead && i < 1500; ++i) {
         g_is_asked = true;
         Common::Sleep(10);
     }
@@ -109,6 +109,21 @@ TEST_F(PosixNotification, HoldsUpNobodyWhileItLooks) {
     dir_.reset();
     EXPECT_TRUE(g_is_asked);
     g_is_share_dead = false;
+}
+
+TEST_F(PosixNotification, LetsTheProcessEndWhileItLooks) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a process that has its own thread
+    const auto end = [&] {
+        g_is_share_dead = true;
+        dir_->EnableNotification(std::make_shared<Sink>());
+        while (!g_is_asked) Sleep(1);
+        dir_.reset();
+        Shell("rm -r $PWD");
+        std::exit(0);
+    };
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
 }
 
 }  // namespace

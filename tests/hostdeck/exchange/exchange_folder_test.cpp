@@ -56,11 +56,14 @@ TEST_F(ExchangeFolder, TakesARequestAndPutsTheAnswerBeside) {
     EXPECT_EQ(std::distance(fs::directory_iterator(out), {}), 1);
     EXPECT_FALSE(TakeRequest(root, "a"));
 
-    // What has come meanwhile under the same name is another request.
+    // What has come meanwhile under the same name is another request, even if the first was deleted
+    // before and its inode is used again.
     Put("b", "first");
-    const auto first = TakeRequest(root, "b");
+    auto first = TakeRequest(root, "b");
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // one tick of its clock
     Put("new", "second");
     fs::rename(in / "new", in / "b");
+    first->inode = TakeRequest(root, "b")->inode;
     WriteAnswer(root, "b", *first, "answer");
     EXPECT_EQ(TakeRequest(root, "b")->text, "second");
 }

@@ -2,6 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <thread>
+
 #include "hostdeck/json.h"
 
 using namespace VizOdiziv::Hostdeck;
@@ -127,6 +132,25 @@ TEST(JsonRpcResponse, WritesTheResultOfEachMethod) {
         R"({"privileges":{},"usage":{"a":1}})");
     EXPECT_EQ(Result(&JsonRpcResponse::SetPermissions, true, false),
               R"({"backup":{"configure":false,"run":true}})");
+}
+
+TEST(JsonRpcResponse, DoesNotKeepSmallOnesWaitingForLargeOnes) {
+    using Clock = std::chrono::steady_clock;
+    const std::string odd_bytes(4 << 20, '\xE9');
+    std::atomic<bool> is_written = false;
+    std::thread customer([&] {
+        Result(&JsonRpcResponse::SetMetadata, odd_bytes);
+        is_written = true;
+    });
+    const auto start = Clock::now();
+    Clock::duration longest{};
+    while (!is_written) {
+        const auto asked = Clock::now();
+        Result(&JsonRpcResponse::SetMetadata, std::string("small"));
+        longest = std::max(longest, Clock::now() - asked);
+    }
+    EXPECT_LT(longest, (Clock::now() - start) / 2);
+    customer.join();
 }
 
 TEST(RequestRecords, TakeParametersOfAnyType) {

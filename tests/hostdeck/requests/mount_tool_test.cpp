@@ -46,6 +46,11 @@ TEST(Mounts, ReadWhatTheToolPrints) {
         EXPECT_EQ(ParseMountToolError(text).Code, code) << text;
         EXPECT_EQ(ParseMountToolError(text).Message, message) << text;
     }
+    // A secret may look like the code.
+    const HostdeckError error = ParseMountToolError(
+        "Error 0x40014: 4: 40 ", {{"--password", "4"}, {"--net-password", "40 "}});
+    EXPECT_EQ(error.Code, kAccessDenied);
+    EXPECT_EQ(error.Message, u"<hidden>: <hidden>");
 }
 
 }  // namespace

@@ -27,6 +27,9 @@ TEST_F(DoesExist, TellsWhatIsThereFromWhatIsMissing) {
         EXPECT_EQ(DoesDirectoryExist(*dir_, c.path), c.is_directory) << Utf8FromUtf16(c.path);
     }
     EXPECT_TRUE(dir_->IsOk());
+
+    posix_dir relative(std::filesystem::relative(path_));
+    EXPECT_TRUE(DoesFileExist(relative, u"d/file"));
 }
 
 TEST_F(DoesExist, ThrowsWhenItCannotTell) {

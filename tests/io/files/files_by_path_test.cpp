@@ -47,6 +47,9 @@ TEST_F(ArchivedItemsTest, GivesWhatIsThereOnce) {
     };
     for (const auto& [requests, paths] : cases) EXPECT_EQ(List(requests), paths);
     EXPECT_FALSE(CreateArchivedItemsIterator({{u"/home"}}, nullptr)->IsValid());
+
+    Shell("ln -s loop loop");  // can't be read
+    EXPECT_THROW(CreateArchivedItemsIterator({{u"/home"}}, dir_->OpenDir(u"loop")), Common::Error);
 }
 
 TEST_F(ArchivedItemsTest, FilesStayReadable) {
