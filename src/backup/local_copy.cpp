@@ -8,6 +8,7 @@
 #include <string>
 
 #include "backup/ioctl_requests.h"
+#include "core/common/exception.h"
 #include "core/common/safe_assert.h"
 #include "core/file/file.h"
 #include "core/file/file_checks.h"
@@ -50,10 +51,14 @@ void AppendTail(ri_file& source, rio_file& destination, uint64_t start, uint64_t
     destination.Seek(start);
     ThrowIfFileFailed(destination);
     uint64_t copied;
-    if (Error error = SimpleCopyFile(&source, &destination, 0x100000, &copied)) throw error;
+    Error error = SimpleCopyFile(&source, &destination, 0x100000, &copied);
+    if (!error) {
+        destination.Flush();  // a share may notice a full disk only now
+        error = destination.TakeError();
+    }
+    if (error.FindByCode(Messages::DiskFull.code)) destination.Truncate(start);
+    ThrowIfError(error);
     if (copied < end - start) throw Error(Messages::CannotReadFile);
-    destination.Flush();
-    ThrowIfFileFailed(destination);
 }
 
 // Judges by the end of what both have, since the original may be slow: files of archives grow at

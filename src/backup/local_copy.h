@@ -7,7 +7,7 @@
 // A file on a slow or remote location, the original, with a local copy, the cache. Opening it
 // brings the two into step; then reads come from the cache, and writes go to both. Several
 // processes, and threads of each, may use a cache at once, one of them for writing. Which files
-// have one, and where it lies, is settled in archive/places/raw_stream_cache.h.
+// have one tells archive/places/raw_stream_place.h, and where it lies raw_stream_cache.h.
 //
 // A cache that is none of this original is emptied first. While others still read it that can't be,
 // and the original is given as it is.

@@ -145,6 +145,9 @@ struct NotificationConfiguration {
 
 // ---- How archives are written and reached ---------------------------------------------------
 
+// What a user chooses: 0 stores the data, 1 to 3 compress it better and better. They stand for the
+// levels 1, 2, 4 and 10 of backup/compression. In archives below version 2, 0 stands for none: the
+// data lies there as it is.
 struct CompressionLevelConfiguration {
     static constexpr Serialization::RecordType kType{
         "ConfigurationManagement::CompressionLevelConfiguration", kVersion};

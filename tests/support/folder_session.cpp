@@ -60,11 +60,11 @@ private:
             const std::shared_ptr streams =
                 CreateLocationStreamAccessor(OpenFolderLocation(Folder), {});
             auto lock = CreateArchiveSpinLock(FolderLocks(Folder).CreateLock(name), canceller, 5);
+            lock->Lock(IsReadMode(mode) ? READ_LOCK : WRITE_LOCK);
             if (HasOpenModeFlag(mode))
                 return CreateRawStreamArchivePlace(OpenAppArchiveData(name, streams, false),
                                                    streams, nullptr, std::move(lock), mode, false,
                                                    nullptr);
-            lock->Lock(IsReadMode(mode) ? READ_LOCK : WRITE_LOCK);
             return CreateMappingArchivePlace(OpenAppArchiveData(name, streams, false), name,
                                              streams, std::move(lock), mode);
         }
@@ -212,12 +212,6 @@ private:
     std::vector<File> files_;
 };
 
-std::vector<uint8_t> Encode(const ArchiveSessionInfo& info) {
-    Serialization::FlatSerializer to(3, info.RecordVersion, Serialization::Utf8Strings);
-    WriteFields(to, info);
-    return to.TakeResult();
-}
-
 // ---- And back
 
 // How the blobs of the backups are stored. Files may lie in an earlier one than that which shows
@@ -318,9 +312,9 @@ void BackUpFolder(ArchiveSession& session, const fs::path& folder, const FolderB
     info.Compression = GetWriteCompressionLevel(parameters);
     if (info.Compression != 0)
         writer = CreateAdaptiveCompressingItemWriter(writer, info.Compression);
-    item->WriteProperties(kBackupPropertiesRank, {{"ArchiveSessionInfo", Encode(info)},
-                                                  {"BackupTime", uint64_t(backup.Time)},
-                                                  {"ItemType", uint64_t{kSessionItemType}}});
+    item->WriteProperties(kBackupPropertiesRank,
+                          {{"ArchiveSessionInfo", EncodeArchiveSessionInfo(info)},
+                           {"BackupTime", uint64_t(backup.Time)}});
 
     folder_writer.AddFolder(writer, kSessionItemName, folder);
     folder_writer.WriteFiles(backup);

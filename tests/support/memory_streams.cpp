@@ -7,6 +7,7 @@
 #include "archive/places/meta/volumes_info.h"
 #include "backup/ioctl_requests.h"
 #include "core/file/memory_file.h"
+#include "core/file/posix_file.h"
 #include "io/enumerators.h"
 
 namespace VizOdiziv {
@@ -126,12 +127,24 @@ public:
             if (volume.volume_number > last_volume) return SetError(Error(Messages::EndOfFile));
             volume.volume_start = volume.volume_number * volume_size;
             volume.volume_size = std::min(volume_size, size - volume.volume_start);
+        } else if (request.tag == Common::IoctlRequest("SDAT").tag) {
+            Free(static_cast<const Common::SdatIoctlRequest&>(request));
         } else if (request.tag != PrldIoctlRequest().tag) {  // nothing is far away
             SetNotSupported();
         }
     }
 
 private:
+    void Free(const Common::SdatIoctlRequest& hole) {
+        if (!Report("Free", std::to_string(hole.length))) return;
+        const std::lock_guard lock(streams_->mutex_);
+        if (streams_->Spend(1, false) == 0) return SetError(Error(Messages::CannotWriteFile));
+        bytes_->NoteChange(hole.offset);
+        std::string& cached = bytes_->cached;
+        std::fill_n(cached.begin() + hole.offset,
+                    std::min(hole.length, cached.size() - hole.offset), '\0');
+    }
+
     bool Report(const char* call, const std::string& detail = {}) {
         if (HasError()) return false;
         try {

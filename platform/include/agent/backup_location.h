@@ -140,8 +140,11 @@ class LocationTraits {
 public:
     virtual ~LocationTraits() = default;
     virtual bool IsTape() = 0;
-    virtual bool IsNewFormatLocation() = 0;    // of locations that offer folder archives
-    virtual bool SupportsOnlyNewFormat() = 0;  // of the others
+
+    // Whether all that lies there has the format that elsewhere goes with names in ".qxfx". The
+    // first is asked of locations that offer folder archives, the second of the others.
+    virtual bool IsNewFormatLocation() = 0;
+    virtual bool SupportsOnlyNewFormat() = 0;
 };
 
 class LocationFolder {

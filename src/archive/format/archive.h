@@ -29,6 +29,8 @@ public:
 
     // Whether metadata is damaged that may have told of further slices.
     bool IsDamaged();
+    // Whether slices were deleted whose data FreeUnusedData (maintenance.h) may find.
+    bool HasDeletedSlices();
     // Whether the data file was cut, and no backup has succeeded since. Only writers ask for it.
     virtual bool HasLostData() { return false; }
     // May be used as long as the archive.

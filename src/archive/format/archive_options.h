@@ -43,7 +43,7 @@ public:
     // What counts against it; all ones while nobody knows.
     virtual uint64_t GetCurrentSize() { return ~uint64_t{0}; }
 
-    // 1: the space of data that is no longer needed may be freed.
+    // See kFreeUnusedData in writing/output_archive.h.
     uint32_t GetOperationValue() const { return operation_value_; }
     void SetOperationValue(uint32_t value) { operation_value_ = value; }
 

@@ -44,6 +44,16 @@ std::shared_ptr<ItemEnumerator> Archive::EnumSubitems() {
 
 bool Archive::IsDamaged() { return GetInput().GetMetadataEnd().IsDamaged(); }
 
+bool Archive::HasDeletedSlices() {
+    RiFilesInputArchive& input = GetInput();
+    InvalidateItemsSupp& invalidation = input.GetInvalidateItemsSupp();
+    if (input.GetPreloadSessionResult() != SF_FINISHED) return false;
+    uint64_t id = input.GetNextSliceId(0);
+    while (id != ITEM_ID_MAX && invalidation.IsItemInvalidated(id) != ITEM_INVALIDATED)
+        id = input.GetNextSliceId(id);
+    return id != ITEM_ID_MAX;
+}
+
 std::shared_ptr<Item> Archive::GetLastSubitem() {
     RiFilesInputArchive& input = GetInput();
     const std::lock_guard lock(input.GetMutex());

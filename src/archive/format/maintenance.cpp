@@ -3,9 +3,13 @@
 #include "archive/format/messages.h"
 #include "archive/format/reading/files_input_archive.h"
 #include "archive/format/units/archive_file.h"
+#include "archive/format/writing/freed_space.h"
+#include "archive/format/writing/kept_items.h"
 #include "archive/format/writing/output_archive.h"
 #include "archive/format/writing/repair.h"
+#include "core/common/exception.h"
 #include "core/common/tracing.h"
+#include "core/file/checked_operations.h"
 
 namespace ArchiveApi {
 
@@ -13,24 +17,21 @@ using Common::Error;
 
 namespace {
 
-Error Consolidate(OutputArchive& archive) {
-    InputArchive& input = archive.GetUsedInputArchive();
+void EnsureWhole(InputArchive& input) {
     const PreloadSessionResult last = input.GetPreloadSessionResult();
     const MetadataEnd& end = input.GetMetadataEnd();
     if (end.tail != METADATA_GOOD || end.has_gap || (last != SF_FINISHED && last != SF_EMPTY))
-        return Error(Messages::MetadataReadError);
-    return archive.Consolidate();
+        throw Error(Messages::MetadataReadError);
 }
 
 }  // namespace
 
 Operation::Operation(std::shared_ptr<Stream> metadata, std::shared_ptr<Stream> data,
-                     std::shared_ptr<Stream> target, uint32_t operation_value, Work& work)
+                     std::shared_ptr<Stream> target, Work work)
     : metadata_(std::move(metadata)),
       data_(std::move(data)),
       target_(std::move(target)),
-      work_(work) {
-    options_->SetOperationValue(operation_value);
+      work_(std::move(work)) {
     SetEventHandler(nullptr);
 }
 
@@ -76,17 +77,39 @@ Error Operation::DoExecute() try {
 std::unique_ptr<Operation> CreateConsolidateOperation(std::shared_ptr<Stream> metadata,
                                                       std::shared_ptr<Stream> data,
                                                       std::shared_ptr<Stream> target,
-                                                      uint32_t operation_value) {
+                                                      std::optional<uint64_t> used_data_size) {
     return std::make_unique<Operation>(std::move(metadata), std::move(data), std::move(target),
-                                       operation_value, Consolidate);
+                                       [used_data_size](OutputArchive& archive) {
+                                           EnsureWhole(archive.GetUsedInputArchive());
+                                           return archive.Consolidate(used_data_size);
+                                       });
+}
+
+uint64_t FreeUnusedData(Stream& metadata, Stream& data) {
+    uint64_t size;
+    Common::o_file* const metadata_file = metadata.GetOFile(size);
+    Common::o_file* const data_file = data.GetOFile(size);
+    if (!metadata_file || !data_file) throw Error(Messages::InvalidApiUsage);
+    // What is read may lie in the cache only. After a power cut, backups would be there again whose
+    // data is gone.
+    Common::CheckedFlush(*metadata_file);
+
+    RiFilesInputArchive input(metadata.RequireIFile(), &data.RequireIFile(),
+                              std::make_shared<ArchiveOptions>());
+    EnsureWhole(input);
+    if (input.GetPreloadSessionResult() == SF_EMPTY) return 0;
+    KeptItems kept(input);
+    BlockSparser sparser(input, *data_file, size, [&](uint64_t id) { return kept.Contains(id); });
+    Common::ThrowIfError(kept.GetError());
+    sparser.SparseBlocks();
+    return sparser.GetUsedSize();
 }
 
 std::unique_ptr<Operation> CreateRepairOperation(std::shared_ptr<Stream> metadata,
                                                  std::shared_ptr<Stream> data,
-                                                 std::shared_ptr<Stream> target,
-                                                 uint32_t operation_value) {
+                                                 std::shared_ptr<Stream> target) {
     return std::make_unique<Operation>(std::move(metadata), std::move(data), std::move(target),
-                                       operation_value, RepairImpl);
+                                       RepairImpl);
 }
 
 }  // namespace ArchiveApi

@@ -21,11 +21,11 @@ inline void NoneEventHandler(int32_t, const Common::Error&) {}
 // Work on an archive as a whole, while nobody else writes to it.
 class Operation {
 public:
-    using Work = Common::Error(OutputArchive& archive);
+    using Work = std::function<Common::Error(OutputArchive& archive)>;
 
     // For the functions below.
     Operation(std::shared_ptr<Stream> metadata, std::shared_ptr<Stream> data,
-              std::shared_ptr<Stream> target, uint32_t operation_value, Work& work);
+              std::shared_ptr<Stream> target, Work work);
 
     // Works on the caller's thread, and from the beginning each time: what an earlier call has
     // written into the target is cut off first. So it must not be called again once the target is
@@ -52,7 +52,7 @@ private:
 
     const std::shared_ptr<Stream> metadata_, data_, target_;
     const std::shared_ptr<Options> options_ = std::make_shared<Options>();
-    Work& work_;
+    const Work work_;
     EventHandler event_handler_;
     std::optional<uint64_t> target_start_;  // once there was work
     Common::Error result_;
@@ -60,22 +60,26 @@ private:
 };
 
 // Writes what is left of the archive's metadata into the target, the stream of a new file. Renamed
-// over the metadata file, that one takes its place; until then nothing has changed. With the
-// operation value 1 the data of deleted items is freed on the way: only when nobody reads them any
-// more.
+// over the metadata file, that one takes its place; until then nothing has changed. The size is
+// what FreeUnusedData has given; without it, data of deleted items goes on counting.
 //
 // MetadataReadError for an archive whose metadata is damaged or whose last session has no end: what
 // can't be read now would be lost. The next session that is appended puts an end in order.
 std::unique_ptr<Operation> CreateConsolidateOperation(std::shared_ptr<Stream> metadata,
                                                       std::shared_ptr<Stream> data,
                                                       std::shared_ptr<Stream> target,
-                                                      uint32_t operation_value);
+                                                      std::optional<uint64_t> used_data_size = {});
+
+// Frees the data that no backup needs any more, and gives how much is left. It writes nothing, so
+// it makes room on a full disk; the metadata goes on naming what was deleted. Only while nobody
+// else has the archive open. Throws MetadataReadError for archives that can't be consolidated
+// either, and frees nothing where it can't be told what is needed.
+uint64_t FreeUnusedData(Stream& metadata, Stream& data);
 
 // Looks for damage among the items, and tells the log. Nothing can be repaired so far: the result
 // is NotSupported, or MetadataReadError when no item can be read. The target stays as it is.
 std::unique_ptr<Operation> CreateRepairOperation(std::shared_ptr<Stream> metadata,
                                                  std::shared_ptr<Stream> data,
-                                                 std::shared_ptr<Stream> target,
-                                                 uint32_t operation_value);
+                                                 std::shared_ptr<Stream> target);
 
 }  // namespace ArchiveApi

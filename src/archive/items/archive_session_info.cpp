@@ -53,6 +53,12 @@ uint32_t GetArchiveVersionFromProperties(const PropertyTree& properties) {
     return info->ArchiveVersion;
 }
 
+std::vector<uint8_t> EncodeArchiveSessionInfo(const ArchiveSessionInfo& info) {
+    Serialization::FlatSerializer to(3, info.RecordVersion, Serialization::Utf8Strings);
+    WriteFields(to, info);
+    return to.TakeResult();
+}
+
 uint32_t GetBackupMethodFromSessionInfo(const ArchiveSessionInfo& info) {
     const auto& archivers = info.Archivers;
     Common::CheckExpression(archivers.empty() || !archivers[0].ShortName.empty(),

@@ -55,6 +55,9 @@ bool HasArchiveSessionInfo(const DataReader& backup);
 std::optional<ArchiveSessionInfo> FindArchiveSessionInfo(const PropertyTree& properties);
 uint32_t GetArchiveVersionFromProperties(const PropertyTree& properties);  // or OptionalIsNull
 
+// The value of the property, for clients: they write it into rank 0 of each backup.
+std::vector<uint8_t> EncodeArchiveSessionInfo(const ArchiveSessionInfo& info);
+
 // By its archivers: 2 for documents of Exchange, else 1. The first one needs its short name.
 uint32_t GetBackupMethodFromSessionInfo(const ArchiveSessionInfo& info);
 

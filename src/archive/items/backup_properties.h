@@ -2,7 +2,8 @@
 
 #include <cstdint>
 
-// The properties of a backup's item that several parts of the program know by name.
+// The properties of a backup's item that several parts of the program know by name. How its blobs
+// are compressed and encrypted tells "ArchiveSessionInfo": archive_session_info.h.
 namespace VizOdiziv {
 
 constexpr uint32_t kBackupPropertiesRank = 0;  // where they are, unless something else is said

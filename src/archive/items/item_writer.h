@@ -41,13 +41,14 @@ public:
     // name for its path.
     virtual std::shared_ptr<ItemWriter> CreateChild(uint32_t rank, const ItemUid& uid) = 0;
 
-    // The same for an item that others refer to.
+    // The same for an item that others refer to. No storage here supports it.
     virtual std::shared_ptr<ItemWriter> CreateReferencedChild(uint32_t rank,
                                                               const ItemUid& uid) = 0;
 
     // Shows an existing item, named by its whole path, below this one.
     virtual void AddChildReference(const ItemUid& uid) = 0;
 
+    // Withdraws nothing that is written. The root of "SqliteRanked" refuses it.
     virtual void RemoveChild(const Common::String& name) = 0;
 
     virtual void AddChild(const ChildItemData& child);  // by CreateChild and the child's Close

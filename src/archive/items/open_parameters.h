@@ -91,7 +91,9 @@ struct ArchiveOpenParameters {
     PropertyTree SessionOptions;    // for the functions below, and others
     uint32_t ArchiveVersion = 8;    // the newest that can be opened
     uint32_t AuxiliaryVersion = 8;  // the one that the client was made for
-    bool OpenFlag = false;          // the archive is "*.qxfx", which is refused
+
+    // The archive is "*.qxfx", which is refused. The modes are those of places/archive_place.h.
+    bool OpenFlag = false;
 };
 
 // How fast a location is written: 1 is a folder of this machine, 2 another one, 3 another agent.
@@ -99,7 +101,8 @@ struct ArchiveOpenParameters {
 ConfigurationManagement::SpeedConfiguration SelectSpeedConfiguration(const WriteOptions& options,
                                                                      uint32_t location_kind);
 
-// The level of the data that is written into the archive.
+// The level of the data that is written into the archive, from which GetZlibCompressionLevel
+// (backup/compression/compressing_stream.h) makes zlib's.
 uint32_t GetWriteCompressionLevel(const ArchiveOpenParameters& parameters);
 
 bool IsArchivePasswordProtected(const ArchiveOpenParameters& parameters);

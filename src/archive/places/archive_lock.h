@@ -14,8 +14,9 @@ enum ArchiveLockKind : uint32_t {
 
 // The lock of one archive, between all processes and sessions that use it: the agent's archive
 // manager keeps it (archive_manager_lock.h). It is released when the object goes. Who asks for
-// another kind gives up the one that he holds first, so after a refusal he holds none. The places
-// take it when they are made; how long one waits for it is decided in locations/open_place.cpp.
+// another kind gives up the one that he holds first, so after a refusal he holds none. Whoever
+// opens a place takes it first and hands it over. He waits without a time limit: until it is free,
+// he is cancelled, or the agent reports another error than that others hold it.
 class ArchiveLock {
 public:
     virtual void Lock(uint32_t kind) = 0;     // waits

@@ -8,7 +8,7 @@
 namespace VizOdiziv {
 
 // Locks that the agent's archive manager keeps, by the names under which it knows the archives. The
-// flag is between it and who sets it. How long one waits is decided in locations/open_place.cpp.
+// flag is between it and who sets it.
 std::shared_ptr<AppArchiveLockFactory> CreateArchiveManagerLockFactory(
     Core::ComponentContainer& components, std::shared_ptr<const ArchiveNameResolver> resolver,
     const Common::String& place_uri, const Common::Credentials& credentials, bool flag);

@@ -28,11 +28,15 @@ enum ArchiveOpenMode : uint32_t {
 constexpr uint32_t GetBaseMode(uint32_t mode) { return mode & ~MODE_FLAG_NEW_FORMAT; }
 constexpr bool IsReadMode(uint32_t mode) { return GetBaseMode(mode) == MODE_READ; }
 constexpr bool IsModifyMode(uint32_t mode) { return GetBaseMode(mode) == MODE_MODIFY; }
+
+// Whether a new chain begins.
 constexpr bool IsOpenMode3(uint32_t mode) { return GetBaseMode(mode) == MODE_APPEND_NEW; }
 constexpr bool IsAppendMode(uint32_t mode) {
     const uint32_t base = GetBaseMode(mode);
     return base == MODE_APPEND || base == MODE_APPEND_NEW || base == MODE_APPEND_CHANGES;
 }
+
+// Whether the storage "Archive2" is asked for.
 constexpr bool HasOpenModeFlag(uint32_t mode) { return mode & MODE_FLAG_NEW_FORMAT; }
 
 // How a stream is opened. For writing, one of the formats.

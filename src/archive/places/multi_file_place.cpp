@@ -347,14 +347,25 @@ void MappingArchivePlace::Commit(const std::optional<Common::Guid>& session_id, 
     }
     CheckWritable();
     if (coordinator_->IsMetadataUpdateRequired())
-        for (const ArchiveStreamMetaEntry& stream : streams_.GetStreams())
-            if (!accessor_->DoesStreamExist(stream.RealName)) streams_.MarkDeleted(stream.Name);
+        for (const ArchiveStreamMetaEntry& stream : streams_.GetStreams()) {
+            if (accessor_->DoesStreamExist(stream.RealName)) continue;
+            if (written_->Contains(stream.RealName))
+                throw Error(Messages::StreamDamaged, stream.RealName);
+            streams_.MarkDeleted(stream.Name);
+        }
     GetRemover().Purge(true);
     transaction_ = FAILED;  // for good, unless it succeeds now
     SaveMeta(session_id);
     transaction_ = SAVED;
     // The backup exists now, whatever becomes of the space of others.
     Common::TraceExceptionOf([&] { meta_->GetBackupsAccessor()->DeleteRemovedVolumes(); });
+    Common::TraceExceptionOf([&] {
+        // An archive that was copied from a tape has its streams between the commits.
+        const auto lies_in_data = [&](const ArchiveStreamMetaEntry& stream) {
+            return stream.Offset != 0 || stream.RealName == data_->GetName();
+        };
+        if (std::ranges::none_of(streams_.GetStreams(), lies_in_data)) data_->FreeOldCommits();
+    });
 }
 
 // The commit. All streams that the metadata names are on the disk, uncommitted_streams.h sees
@@ -391,8 +402,16 @@ std::unique_ptr<ArchivePlace> CreateMappingArchivePlace(
     std::shared_ptr<BackupStreamAccessor> accessor, std::shared_ptr<ArchiveLock> lock,
     uint32_t mode) {
     const bool is_read_only = IsReadMode(mode);
-    const auto open = [&] { return OpenArchive(accessor, data, archive_name, is_read_only); };
-    lock->Lock(is_read_only ? READ_LOCK : WRITE_LOCK);
+    const auto open = [&] {
+        const uint64_t size = is_read_only && data->Exists() ? data->GetSize() : 0;
+        try {
+            return OpenArchive(accessor, data, archive_name, is_read_only);
+        } catch (const Error&) {
+            if (size == 0 || data->GetSize() == size) throw;
+        }
+        // Since it was found, the last commit has become an old one, and may have been freed.
+        return OpenArchive(accessor, data, archive_name, true);
+    };
     if (!is_read_only)
         CheckGenerationStream(*accessor, MakeStreamFileName(archive_name, kGenerationStream));
     Archive archive = open();

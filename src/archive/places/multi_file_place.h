@@ -10,7 +10,7 @@
 //     site_rank_0_GUIDa.qxf        a stream; written anew, it gets a new file
 //     site_gen.qxf                 tells whether files were deleted since the metadata was saved
 //
-// meta/redundant_archive_data.h finds the last good state in the two copies.
+// meta/redundant_archive_data.h finds the last good state in the two copies, and frees older ones.
 //
 // Files that no metadata names any more are deleted by the next who opens the archive for writing,
 // if nobody else uses it. New ones that a killed writer has left, which none ever named, stay.
@@ -19,8 +19,8 @@ namespace VizOdiziv {
 // `data` is the archive's main file, there or not, and the name that of the archive. An archive
 // that is read has to exist, else ArchiveMetadataNotFound is thrown.
 //
-// Waits for the lock, unless it is held. Take it before you look for the data: what is not there
-// yet may be created by somebody else, and the first commit would then throw ArchiveLocked.
+// The lock is held. Take it before you look for the data: what is not there yet may be created by
+// somebody else, and the first commit would then throw ArchiveLocked.
 std::unique_ptr<ArchivePlace> CreateMappingArchivePlace(
     std::shared_ptr<AppArchiveData> data, const Common::String& archive_name,
     std::shared_ptr<BackupStreamAccessor> accessor, std::shared_ptr<ArchiveLock> lock,

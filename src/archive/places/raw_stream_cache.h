@@ -10,10 +10,10 @@ namespace VizOdiziv {
 // Copies of the streams of one location, below the folder for temporary files, for their owner
 // alone:
 //
-//     archives/smb/server/share/site.qxfx.meta              the copy
-//     archives/smb/server/share/000_before_site.qxfx.meta   what it once was, if that is asked for
-//     archives/smb/server/share/site.qxfx.meta_counter.dat  u32, the next of these numbers
-//     archives/smb/server/share/archive_cache.config        asks for it with <enable-dump/>
+//     archives/smb/server/share/site.qxf.meta              the copy
+//     archives/smb/server/share/000_before_site.qxf.meta   what it once was, if that is asked for
+//     archives/smb/server/share/site.qxf.meta_counter.dat  u32, the next of these numbers
+//     archives/smb/server/share/archive_cache.config       asks for it with <enable-dump/>
 //
 // Without a location nothing is cached. Any thread may call it.
 class RawStreamCache {

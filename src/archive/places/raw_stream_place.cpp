@@ -37,7 +37,6 @@ public:
           cache_(is_cached && !Backup::Utils::HasQxfxExtension(data_->GetName())
                      ? accessor_->GetUri()
                      : String()) {
-        lock_->Lock(is_read_only_ ? READ_LOCK : WRITE_LOCK);
         if (!is_read_only_) Common::TraceExceptionOf([this] { FlushNames(); });
     }
 
@@ -47,10 +46,16 @@ public:
     }
 
     std::shared_ptr<ri_file> OpenForRead(const String& name, uint32_t flags) override {
-        auto file = Get(accessor_).OpenStream(name, kStreamMode)->OpenForRead();
+        const auto open = [&] {
+            return Get(accessor_).OpenStream(name, kStreamMode)->OpenForRead();
+        };
+        std::shared_ptr<ri_file> file = open(), copy;
         if (!IsCached(name, flags)) return file;
-        return backupmedia::CreateReadOnlyCachedFile(
-            std::make_unique<RIFileDelegate>(std::move(file)), cache_.Open(name));
+        Common::TraceExceptionOf([&] {  // the disk here may be full
+            copy = backupmedia::CreateReadOnlyCachedFile(
+                std::make_unique<RIFileDelegate>(std::move(file)), cache_.Open(name));
+        });
+        return copy ? copy : open();
     }
     std::shared_ptr<rio_file> OpenForWrite(const String& name, uint32_t flags) override {
         EnsureWritable();

@@ -16,9 +16,10 @@ using StorageRemover = std::function<void(ArchivePlace& place, const Common::Str
 // The place of archives whose streams are files of the same names, without metadata of its own.
 // What is written is there at once; a commit adds nothing.
 //
-// With `is_cached`, streams opened as STREAM_CACHED are read from a copy on this machine.
+// With `is_cached`, streams opened as STREAM_CACHED, like "site.qxf.meta", are read from a copy on
+// this machine, unless it can't be made. Those of archives "*.qxfx" have none.
 //
-// Waits for the lock, unless it is held.
+// The lock is held.
 std::unique_ptr<ArchivePlace> CreateRawStreamArchivePlace(
     std::shared_ptr<AppArchiveData> data, std::shared_ptr<BackupStreamAccessor> accessor,
     std::shared_ptr<TapeSliceEnumerator> slices, std::shared_ptr<ArchiveLock> lock, uint32_t mode,

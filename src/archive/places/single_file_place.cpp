@@ -4,6 +4,7 @@
 #include "archive/places/messages.h"
 #include "archive/places/meta/archive_meta.h"
 #include "archive/places/meta/stream_format.h"
+#include "archive/places/meta/volumes_info.h"
 #include "core/common/exception.h"
 #include "core/common/random.h"
 #include "core/common/tracing.h"
@@ -239,7 +240,6 @@ SingleStreamArchivePlace::SingleStreamArchivePlace(Backup::BackupLocation* locat
                                                    const String& uri,
                                                    std::shared_ptr<TapeSliceEnumerator> slices)
     : lock_(std::move(lock)), data_(data), uri_(uri), slices_(std::move(slices)) {
-    lock_->Lock(IsAppendMode(mode) ? WRITE_LOCK : READ_LOCK);
     if (IsAppendMode(mode))
         OpenArchiveForWrite(location, *data, mode);
     else if (data->Exists())
@@ -272,7 +272,9 @@ std::shared_ptr<ArchiveMeta> SingleStreamArchivePlace::ReadArchiveMetadata(
         if (end.description.Kind != KIND_ARCHIVE_DATA) return false;
         try {
             return read(end)->HasSessionAt(end.payload_size - end.description.DataSize);
-        } catch (const Error&) {
+        } catch (const Error& error) {
+            // Whoever passed over the last session because of a read that failed would lose it.
+            if (error.FindByCode(Messages::FileOperationFailed.code) && !IsVolumeGone(error)) throw;
             return false;
         }
     };

@@ -21,8 +21,8 @@ namespace VizOdiziv {
 // The place can be written in the append modes alone. The location is that of the data, or null;
 // without a slice enumerator the archive isn't on tape.
 //
-// Waits for the lock, unless it is held. Take it before you look for the data: a file that is not
-// there yet may be created by somebody else, and would then be emptied.
+// The lock is held. Take it before you look for the data: a file that is not there yet may be
+// created by somebody else, and would then be emptied.
 std::unique_ptr<ArchivePlace> CreateSingleStreamArchivePlace(
     std::shared_ptr<Backup::BackupLocation> location, std::shared_ptr<AppArchiveData> data,
     std::shared_ptr<ArchiveLock> lock, uint32_t mode, const Common::String& uri,

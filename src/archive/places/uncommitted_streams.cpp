@@ -78,6 +78,11 @@ void UncommittedStreams::Release(const String& real_name, uint64_t end, bool is_
     found->second.is_taken = !is_sound;
 }
 
+bool UncommittedStreams::Contains(const String& real_name) {
+    const MutexGuard guard(&mutex_);
+    return files_.contains(real_name);
+}
+
 void UncommittedStreams::Publish(ArchiveStreamMetaEntry stream, int64_t added_size) {
     const MutexGuard guard(&mutex_);
     const auto known = streams_->FindStream(stream.Name);

@@ -25,6 +25,8 @@ public:
     // is not sound: the next flush would succeed without what was lost.
     void Release(const Common::String& real_name, uint64_t end, bool is_sound);
 
+    bool Contains(const Common::String& real_name);
+
     // Puts a stream into the table, once its file is flushed, in place of an older one of its name.
     // `added_size` is what its file has more than the one that it replaces, or than before.
     void Publish(ArchiveStreamMetaEntry stream, int64_t added_size);

@@ -6,6 +6,7 @@
 #include "archive/items/archive_session_info.h"
 #include "archive/items/readers/item_reader_decorators.h"
 #include "archive/items/readers/reference_properties.h"
+#include "archive/items/readers/reference_resolver.h"
 #include "archive/places/archive_place.h"
 #include "archive/places/messages.h"
 #include "archive/storages/blob_meta_rank.h"
@@ -181,20 +182,32 @@ public:
 
 private:
     // Backups are named by their times: of two with the same one neither could be read or deleted
-    // for sure. One that failed is tried again, in another session.
+    // for sure.
     void CheckTime(const ItemUid& uid) {
         if (uid.ItemType != kSessionItemType) return;
-        if (!times_.insert(uid.BackupTime).second) throw Common::Error(Messages::BackupExists);
-        if (!reader_) return;
-        const auto root = reader_->OpenRoot(resolver_);
-        if (!root) return;
-        const auto shown = rules_.TellsFailed ? std::optional(0u) : std::nullopt;
+        if (!times_.insert(uid.BackupTime).second ||
+            (rules_.TellsFailed ? HasSoundBackup(uid) : HasBackup(uid)))
+            throw Common::Error(Messages::BackupExists);
+    }
+
+    // In any storage of the archive.
+    bool HasBackup(const ItemUid& uid) const {
+        const auto root = resolver_->GetRoot();
+        const auto backup = root ? root->GetChild(uid) : nullptr;
+        return backup && backup->GetUid().BackupTime == uid.BackupTime;
+    }
+
+    // One that failed is tried again, in another session. A storage that can tell is the only one.
+    bool HasSoundBackup(const ItemUid& uid) const {
+        const auto root = reader_ ? reader_->OpenRoot(resolver_) : nullptr;
+        if (!root) return false;
         for (const auto backups = root->GetChildren(); backups->IsValid(); backups->MoveNext()) {
             const auto backup = backups->GetValue();
             if (backup->GetUid().BackupTime == uid.BackupTime &&
-                IsSessionVisible(*backup, shown) != false)
-                throw Common::Error(Messages::BackupExists);
+                IsSessionVisible(*backup, 0) != false)
+                return true;
         }
+        return false;
     }
 
     std::shared_ptr<ItemWriter> WrapChild(std::shared_ptr<ItemWriter> child, uint32_t,
@@ -314,9 +327,9 @@ private:
     std::optional<Guid> FindPlaceId() const try {
         const PropertyTree properties = ReadItemProperties(*reader_, GetRank());
         const auto info = FindArchiveSessionInfo(properties);
-        if (!info) return {};
-        return FindTreeProperty<Guid>(
-            properties, info->ArchiveVersion == 1 ? first_version_id_ : kSessionIdProperty);
+        const bool is_first_version = info && info->ArchiveVersion == 1;
+        return FindTreeProperty<Guid>(properties,
+                                      is_first_version ? first_version_id_ : kSessionIdProperty);
     } catch (const Common::Error&) {
         return {};
     }

@@ -1,7 +1,6 @@
 #include "backup/compression/compressed_buffer.h"
 
 #include <libdeflate.h>
-#include <lz4frame.h>
 
 #include <algorithm>
 #include <cstring>
@@ -9,6 +8,7 @@
 
 #include "backup/compression/decompressing_file.h"
 #include "backup/compression/fast_zip.h"
+#include "backup/compression/lz4_preferences.h"
 #include "backup/error_codes.h"
 #include "core/common/error.h"
 
@@ -109,9 +109,7 @@ std::unique_ptr<Buffer> TryInflate(Bytes stream) {
 // ---- LZ4
 
 std::unique_ptr<Buffer> CompressLz4(Bytes data) {
-    LZ4F_preferences_t preferences{};
-    preferences.frameInfo.blockSizeID = LZ4F_max64KB;
-    preferences.frameInfo.contentChecksumFlag = LZ4F_contentChecksumEnabled;
+    const LZ4F_preferences_t preferences = MakeLz4Preferences(true);
     const size_t bound = LZ4F_compressFrameBound(data.size(), &preferences);
     auto output = CreateUninitializedBuffer(bound);
     const size_t size =

@@ -1,7 +1,6 @@
 #include "backup/compression/compressing_stream.h"
 
 #include <libdeflate.h>
-#include <lz4frame.h>
 #include <zlib.h>
 
 #include <algorithm>
@@ -12,6 +11,7 @@
 
 #include "backup/compression/compressibility.h"
 #include "backup/compression/fast_zip.h"
+#include "backup/compression/lz4_preferences.h"
 #include "backup/error_codes.h"
 #include "core/common/safe_assert.h"
 #include "core/common/tracing.h"
@@ -215,10 +215,8 @@ private:
 class LZ4CompressingStream final : public CompressingFile {
 public:
     LZ4CompressingStream(std::shared_ptr<o_file> target, bool has_checksum, bool may_be_reused)
-        : CompressingFile(std::move(target), false, may_be_reused) {
-        preferences_.frameInfo.blockSizeID = LZ4F_max64KB;
-        preferences_.frameInfo.contentChecksumFlag =
-            has_checksum ? LZ4F_contentChecksumEnabled : LZ4F_noContentChecksum;
+        : CompressingFile(std::move(target), false, may_be_reused),
+          preferences_(MakeLz4Preferences(has_checksum)) {
         capacity_ = LZ4F_compressBound(kPieceSize, &preferences_);
         output_ = std::make_unique_for_overwrite<uint8_t[]>(capacity_);
         if (LZ4F_isError(LZ4F_createCompressionContext(&context_, LZ4F_VERSION)))
@@ -254,7 +252,7 @@ private:
         WriteToTarget(output_.get(), size);
     }
 
-    LZ4F_preferences_t preferences_{};
+    const LZ4F_preferences_t preferences_;
     LZ4F_cctx* context_ = nullptr;
     size_t capacity_;
     std::unique_ptr<uint8_t[]> output_;

@@ -1,6 +1,7 @@
 #include "core/file/file_backup.h"
 
 #include <linux/limits.h>
+#include <sys/stat.h>
 #include <sys/xattr.h>
 
 #include <algorithm>
@@ -9,6 +10,7 @@
 #include "core/common/exception.h"
 #include "core/file/file_error.h"
 #include "core/file/file_flags.h"
+#include "core/file/posix_file.h"
 #include "core/file/posix_iterator.h"
 
 namespace Common {
@@ -39,10 +41,17 @@ void WriteChunk(ChunkWriter& writer, ChunkKind kind, const std::string& bytes) {
     Write(*CreateChunk(writer, kind), bytes);
 }
 
+// Where the file ends now. Those that the system makes up while they are read show no size.
+uint64_t FindEnd(const posix_file& file) {
+    struct stat status;
+    if (fstat(file.GetDescriptor(), &status) != 0) throw MakeFileError(Messages::CannotReadFile);
+    return status.st_size == 0 ? ~uint64_t{0} : status.st_size;
+}
+
 // Ends where the file ended before: an archive in the folder that is backed up grows with each byte
-// that is read of it. Files that the system makes up while they are read show no size.
-void BackupPlainStream(i_file& file, uint64_t size, Chunk& chunk, BackupCallback* callback) {
-    const uint64_t end = size == 0 ? ~uint64_t{0} : size;
+// that is read of it. One that was just created may show its size only after the first read.
+void BackupPlainStream(posix_file& file, Chunk& chunk, BackupCallback* callback) {
+    uint64_t end = FindEnd(file);
     for (uint64_t total = 0; total < end;) {
         ThrowIfCanceled(callback);
         const auto buffer = chunk.Allocate(std::min<uint64_t>(kPieceSize, end - total));
@@ -50,6 +59,7 @@ void BackupPlainStream(i_file& file, uint64_t size, Chunk& chunk, BackupCallback
         file.Read(buffer->base + buffer->offset, buffer->length, count);
         ThrowIfError(file.TakeError());
         if (count == 0) return;
+        if (total == 0) end = std::min(end, FindEnd(file));
 
         ThrowIfCanceled(callback);
         buffer->length = count;
@@ -97,7 +107,7 @@ void WriteCommonChunks(i_dir::iterator& entry, i_file* data, const BkupIoctlRequ
     }
     if (data) {
         const auto chunk = CreateChunk(*request.Writer, ChunkKind::PlainData);
-        BackupPlainStream(*data, entry.GetEntrySize(), *chunk, request.Callback);
+        BackupPlainStream(dynamic_cast<posix_file&>(*data), *chunk, request.Callback);
     }
     if (only_data) return;
 

@@ -61,8 +61,8 @@ protected:
         return noise;
     }
 
-    void Backup() {
-        AppendArchiveImpl archive(Open("metadata"), Open("data"), kFreeUnusedData);
+    void Backup(uint32_t operation_value = kFreeUnusedData) {
+        AppendArchiveImpl archive(Open("metadata"), Open("data"), operation_value);
         archive.GetArchiveOptions().SetDeduplication(true);
         BackupFolder(archive, tree_);
         archive.Save();
@@ -74,8 +74,9 @@ protected:
     }
     void Consolidate() {
         std::filesystem::remove(archive_ / "~");
+        const uint64_t used_size = FreeUnusedData(*Open("metadata"), *Open("data"));
         Common::ThrowIfError(
-            CreateConsolidateOperation(Open("metadata"), Open("data"), Open("~"), kFreeUnusedData)
+            CreateConsolidateOperation(Open("metadata"), Open("data"), Open("~"), used_size)
                 ->Execute());
         rename(archive_ / "~", archive_ / "metadata");
     }
@@ -213,6 +214,23 @@ TEST_P(FolderArchive, FreedSpaceIsNoLostData) {
     EXPECT_TRUE(has_lost_data());
 }
 
+TEST_P(FolderArchive, TellsWhetherDeletedSlicesStillHaveTheirData) {
+    for (int i = 0; i != 3; ++i) ChangeTree(i), Backup();
+    const auto delete_first = [this](uint32_t operation_value) {
+        AppendArchiveImpl archive(Open("metadata"), Open("data"), operation_value);
+        GetSlices(archive).at(0)->InvalidateItem();
+        archive.Save();
+        return InputArchiveImpl(Open("metadata"), Open("data")).HasDeletedSlices();
+    };
+    EXPECT_TRUE(delete_first(0));
+    FreeUnusedData(*Open("metadata"), *Open("data"));
+    EXPECT_TRUE(delete_first(kUnusedDataIsFree)) << "the second one was still there";
+    FreeUnusedData(*Open("metadata"), *Open("data"));
+    Backup(kUnusedDataIsFree);
+    EXPECT_FALSE(InputArchiveImpl(Open("metadata"), Open("data")).HasDeletedSlices());
+    CheckSlices({copies_[2], copies_[2]});
+}
+
 TEST(AppendArchive, AnItemThatIsOpenedAgainHoldsThoseAboveIt) {
     const TemporaryFolder folder;
     const auto open = [&](const char* file) { return OpenArchiveFile(folder.Path() / file); };
@@ -294,9 +312,11 @@ TEST_P(FolderArchive, SurvivesTheDeathOfTheWriter) {
         {"backup", [this] { Backup(); }, copies_},
         {"deletion", [this] { Delete(0, 1), Consolidate(); }, {copies_[1]}},
     };
-    // When tests are shuffled, each run takes other points.
+    // Each run takes other points.
     constexpr size_t kStep = 61;
-    const size_t first_point = testing::UnitTest::GetInstance()->random_seed() % kStep;
+    const int seed = testing::UnitTest::GetInstance()->random_seed();
+    SCOPED_TRACE(testing::Message() << "--gtest_random_seed=" << seed);
+    const size_t first_point = seed % kStep;
     for (const auto& [name, work, copies] : cases) {
         for (const DiskFault fault : {DiskFault::KILL, DiskFault::FULL, DiskFault::POWER_CUT}) {
             for (size_t point = first_point;; point += kStep) {

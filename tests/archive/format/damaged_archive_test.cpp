@@ -58,9 +58,9 @@ public:
     explicit Reader(const Streams& streams) {
         Try([&] {
             InputArchiveImpl archive(streams.metadata, streams.data);
-            is_damaged_ = archive.IsDamaged();
-            for (const auto slices = archive.EnumSubitems(); slices->Next();) ++slice_count_;
             ReadChildren(archive);
+            for (const auto slices = archive.EnumSubitems(); slices->Next();) ++slice_count_;
+            is_damaged_ = archive.IsDamaged();
         });
     }
 
@@ -121,7 +121,7 @@ private:
     std::set<uint64_t> path_;  // a damaged tree may lead back to itself
     std::set<uint16_t> sound_items_;
     bool is_refused_ = false;  // as an archive of a newer format
-    bool is_damaged_ = true;   // also one that can't be opened
+    bool is_damaged_ = true;   // also one that can't be opened, or whose slices can't be counted
     uint16_t slice_count_ = 0;
 };
 
@@ -168,10 +168,12 @@ size_t Damage(std::string& bytes, std::mt19937& random) {
     return offset;
 }
 
-// When tests are shuffled, each run makes other damage.
+// Each run makes other damage.
 TEST(DamagedArchive, LosesOnlyWhatTheDamageTouches) {
     const Bytes archives[] = {Bytes(0), Bytes(2), Bytes(3)};
-    std::mt19937 random(testing::UnitTest::GetInstance()->random_seed());
+    const int seed = testing::UnitTest::GetInstance()->random_seed();
+    SCOPED_TRACE(testing::Message() << "--gtest_random_seed=" << seed);
+    std::mt19937 random(seed);
     int hidden = 0;  // a record that lies may name an item of an earlier backup, which is rare
     for (int i = 0; i != 1000 && !testing::Test::HasFailure(); ++i) {
         SCOPED_TRACE(i);
@@ -211,10 +213,30 @@ TEST(DamagedArchive, LosesOnlyWhatTheDamageTouches) {
         for (uint16_t number = 0; number != damaged; ++number)
             EXPECT_TRUE(after.HasSlice(number) || !before.HasSlice(number)) << number;
         EXPECT_TRUE(after.HasSlice(Bytes::kSliceCount)) << damaged;
-        for (const auto create : {CreateConsolidateOperation, CreateRepairOperation})
-            create(streams.metadata, streams.data, OpenBytes({}), 0)->Execute();
+        CreateConsolidateOperation(streams.metadata, streams.data, OpenBytes({}))->Execute();
+        CreateRepairOperation(streams.metadata, streams.data, OpenBytes({}))->Execute();
     }
     EXPECT_LT(hidden, 20);
+}
+
+// The version stands in the first unit, which has no checksum.
+TEST(DamagedArchive, GoesOnWhereABitMadeItsVersionOlder) {
+    constexpr size_t kVersionOffset = 52;
+    for (const uint16_t version : {0x201, 0x005}) {
+        Bytes bytes(3);
+        ASSERT_EQ(bytes.metadata.substr(kVersionOffset, 2), "\x05\x02");
+        std::memcpy(&bytes.metadata[kVersionOffset], &version, sizeof version);
+        const Streams streams{OpenBytes(bytes.metadata), OpenBytes(bytes.data)};
+        constexpr uint16_t kEnd = Bytes::kSliceCount + 3;
+        for (uint16_t number = Bytes::kSliceCount; number != kEnd; ++number) {
+            AppendArchiveImpl archive(streams.metadata, streams.data, 0);
+            AddSlice(archive, number);
+            archive.Save();
+        }
+        const Reader reader(streams);
+        for (uint16_t number = 0; number != kEnd; ++number)
+            EXPECT_TRUE(reader.HasSlice(number)) << version << ' ' << number;
+    }
 }
 
 }  // namespace

@@ -19,6 +19,7 @@
 #include "io/files/file_delegate.h"
 #include "support/folder_archive.h"
 #include "support/temporary_folder.h"
+#include "support/thrown_error.h"
 
 namespace ArchiveApi {
 namespace {
@@ -77,7 +78,7 @@ protected:
 
     std::unique_ptr<Operation> CreateConsolidation() {
         std::filesystem::remove(folder_.Path() / "~");
-        return CreateConsolidateOperation(Open("metadata"), Open("data"), Open("~"), 1);
+        return CreateConsolidateOperation(Open("metadata"), Open("data"), Open("~"), used_size_);
     }
 
     void CheckBackups() {
@@ -94,12 +95,15 @@ protected:
     TemporaryFolder folder_;
     const path tree_ = folder_.Path() / "tree";
     std::vector<Tree> trees_;  // of the backups that there are
+    std::optional<uint64_t> used_size_;
 };
 
 INSTANTIATE_TEST_SUITE_P(Passwords, Operations, testing::Values("", "secret"));
 
 TEST_P(Operations, ConsolidateAnArchiveThatGoesOn) {
     const auto consolidate = [this] {
+        used_size_ = FreeUnusedData(*Open("metadata"), *Open("data"));
+        CheckBackups();
         const auto operation = CreateConsolidation();
         for (int i = 0; i != 2; ++i) EXPECT_FALSE(operation->Execute());
         CheckBackups();
@@ -200,10 +204,7 @@ TEST(Consolidation, FreesNothingThatItFailedToRead) {
         auto file = std::make_unique<FailingFile>(std::make_shared<Common::posix_file>(
             ::open((folder.Path() / "metadata").c_str(), O_RDWR | O_CLOEXEC), 0));
         file->repeats_left = repeats;
-        std::filesystem::remove(folder.Path() / "~");
-        CreateConsolidateOperation(OpenReadWriteStream(std::move(file)), open("data"), open("~"),
-                                   kFreeUnusedData)
-            ->Execute();
+        ThrownError([&] { FreeUnusedData(*OpenReadWriteStream(std::move(file)), *open("data")); });
 
         InputArchiveImpl archive(open("metadata"), open("data"));
         int found = 0;
@@ -246,15 +247,15 @@ TEST_P(Operations, TellHowTheyEnded) {
     EXPECT_EQ(file_size(folder_.Path() / "~"), empty_size);
 
     execute(*CreateConsolidateOperation(Open("metadata"), Open("data"),
-                                        OpenReadStream(std::make_unique<Common::MemoryFile>()), 0));
+                                        OpenReadStream(std::make_unique<Common::MemoryFile>())));
     // Slices without names.
-    execute(*CreateRepairOperation(Open("metadata"), Open("data"), Open("~"), 0));
+    execute(*CreateRepairOperation(Open("metadata"), Open("data"), Open("~")));
     {
         AppendArchiveImpl archive(Open("metadata"), Open("data"), 0);
         archive.CreateSubitem()->WriteAttribute(0x80, ATTRIBUTE_RESIDENT, "", 1);
         archive.Save();
     }
-    execute(*CreateRepairOperation(Open("metadata"), Open("data"), Open("~"), 0));
+    execute(*CreateRepairOperation(Open("metadata"), Open("data"), Open("~")));
 
     const std::vector<std::pair<int32_t, uint32_t>> expected = {
         {2, 0},

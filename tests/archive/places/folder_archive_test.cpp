@@ -6,6 +6,7 @@
 #include "archive/places/locations/location_stream_accessor.h"
 #include "archive/places/multi_file_place.h"
 #include "archive/places/single_file_place.h"
+#include "core/file/checked_operations.h"
 #include "core/process/command.h"
 #include "platform/agent/folder_location.h"
 #include "support/disk_faults.h"
@@ -51,8 +52,13 @@ INSTANTIATE_TEST_SUITE_P(, FolderArchive, testing::Bool(),
 TEST_P(FolderArchive, LosesNothingToADeathOrAFullDisk) {
     const fs::path before = folder_.Path() / "before";
     fs::create_directory(archive_);
-    ASSERT_FALSE(Backup("one"));
-    ASSERT_FALSE(Backup("two"));
+    const auto add = [&](const std::string& text, const Common::String& property) {
+        const auto place = Open(MODE_APPEND);
+        place->SetStorageProperty(u"key", property);
+        WriteBackup(*place, text);
+    };
+    add("one", Common::String(5000, u'x'));  // the third commit gives its space back
+    add("two", u"");
     fs::copy(archive_, before);
     const auto write = [&] {
         const auto place = Open(MODE_APPEND);
@@ -106,30 +112,53 @@ TEST_P(FolderArchive, DoesNotBeginInALongFileWithoutAnEnd) {
     EXPECT_EQ(fs::file_size(file), kSize);
 }
 
+#ifndef __SANITIZE_THREAD__
 TEST_P(FolderArchive, IsReadAsTheDocumentSays) {
-    fs::create_directory(archive_);
-    ASSERT_FALSE(Backup("one"));
-    ASSERT_FALSE(Backup("two"));
     const auto programs =
         FindBlocks(ReadProjectFile("docs/archive_places.md", false), "```python\n");
     ASSERT_EQ(programs.size(), 1u);
     const fs::path program = folder_.Path() / "program", streams = folder_.Path() / "streams";
     std::ofstream(program) << programs[0];
+    fs::create_directory(archive_);
     fs::create_directory(streams);
-    std::string output;
-    const std::string call = "python3 " + program.string() + " " +
-                             (archive_ / "site.qxf").string() + " " + streams.string() + " 2>&1";
-    EXPECT_EQ(Common::RunCommandCaptureOutput(output, call), 0) << output;
-
-    const auto place = Open(MODE_READ);
-    for (const Common::String name : {u"new", u"log"}) {
-        const std::string file = Common::Utf8FromUtf16(name), text = ReadStream(*place, name);
-        std::ostringstream found;
-        found << std::ifstream(streams / file).rdbuf();
-        EXPECT_EQ(found.str(), text);
-        EXPECT_NE(output.find(file + " " + std::to_string(text.size())), output.npos) << output;
+    const auto run_program = [&] {
+        std::string output;
+        const std::string call = "python3 " + program.string() + " " +
+                                 (archive_ / "site.qxf").string() + " " + streams.string() +
+                                 " 2>&1";
+        EXPECT_EQ(Common::RunCommandCaptureOutput(output, call), 0) << output;
+        return output;
+    };
+    const auto check = [&] {
+        const std::string output = run_program();
+        const auto place = Open(MODE_READ);
+        for (const Common::String name : {u"new", u"log"}) {
+            const auto stream = place->OpenForRead(name, STREAM_COMMITTED);
+            std::string text(stream->GetSize(), '\0');
+            Common::CheckedRead(*stream, text.data(), text.size());
+            const std::string file = Common::Utf8FromUtf16(name);
+            std::ostringstream found;
+            found << std::ifstream(streams / file).rdbuf();
+            EXPECT_EQ(found.str(), text);
+            EXPECT_NE(output.find(file + " " + std::to_string(text.size())), output.npos) << output;
+        }
+    };
+    ASSERT_FALSE(Backup("one"));
+    FaultyRun run{true, true};
+    for (size_t point = 1; run.was_reached; point += 40) {
+        SCOPED_TRACE(point);
+        run = RunWithFault(DiskFault::KILL, point, [&] { Backup("two"); });
+        check();
     }
+    std::ofstream(archive_ / "site.qxf", std::ios::app) << "a commit that broke off";
+    check();
+
+    if (GetParam()) return;
+    for (const auto& file : fs::directory_iterator(archive_))
+        if (file.path().string().find("_log_") != std::string::npos) fs::resize_file(file, 1);
+    EXPECT_NE(run_program().find("has lost its end"), std::string::npos);
 }
+#endif
 
 }  // namespace
 }  // namespace VizOdiziv

@@ -6,6 +6,7 @@
 
 #include "archive/places/meta/archive_meta.h"
 #include "archive/places/meta/stream_format.h"
+#include "archive/places/single_file_place.h"
 #include "archive/places/stream_names.h"
 #include "core/common/error_text.h"
 #include "core/file/checked_operations.h"
@@ -39,6 +40,17 @@ protected:
 
     Error Backup(const std::string& text) {
         return ThrownError([&] { WriteBackup(*Open(MODE_APPEND), text); });
+    }
+
+    // Leaves a commit whose space the next one gives back.
+    void BackupBehindOldCommit(const std::string& text) {
+        const auto commit = [&](const String& value) {
+            const auto place = Open(MODE_APPEND);
+            place->SetStorageProperty(u"key", value);
+            WriteBackup(*place, text);
+        };
+        commit(String(5000, u'x'));
+        commit(u"");
     }
 
     Contents GetFiles() {
@@ -126,7 +138,7 @@ TEST_F(MappingPlace, LosesNothingWheneverTheWriterDies) {
         for (uint64_t point = 0; was_reached; point += step) {
             SCOPED_TRACE(testing::Message() << step << ' ' << is_cut_late << ' ' << point);
             streams_ = std::make_shared<MemoryStreams>();
-            ASSERT_FALSE(Backup("one"));
+            BackupBehindOldCommit("one");
             // The last backup that succeeded or a later one, and whole.
             const auto check = [&](const std::set<std::string>& texts) {
                 const Error error = ThrownError([&] {
@@ -183,6 +195,76 @@ TEST_F(MappingPlace, IsAsItWasAfterABackupThatFailed) {
         if (was_reached) left[u"site_gen.qxf"] = files.at(u"site_gen.qxf");
         EXPECT_EQ(left == files, was_reached) << size;
     }
+}
+
+TEST_F(MappingPlace, FreesOldCommits) {
+    const auto is_freed = [&](const String& name) {
+        return streams_->Load(name).substr(64).starts_with(std::string(4000, '\0'));
+    };
+    BackupBehindOldCommit("one");
+    EXPECT_FALSE(is_freed(u"site.qxf"));
+    const auto reader = Open(MODE_READ);
+    ASSERT_FALSE(Backup("two"));
+    EXPECT_TRUE(is_freed(u"site.qxf") && is_freed(u"site_dup.qxf"));
+    EXPECT_EQ(ReadBackup(*reader), "one");
+
+    // Where no holes can be made all goes on, and they are made later.
+    streams_ = std::make_shared<MemoryStreams>();
+    BackupBehindOldCommit("one");
+    streams_->OnCall = [](const std::string& call) {
+        if (call.starts_with("Free")) throw Error(Messages::NotSupported);
+    };
+    ASSERT_FALSE(Backup("two"));
+    streams_->OnCall = nullptr;
+    EXPECT_FALSE(is_freed(u"site.qxf"));
+    ASSERT_FALSE(Backup("three"));
+    EXPECT_TRUE(is_freed(u"site.qxf") && is_freed(u"site_dup.qxf"));
+}
+
+TEST_F(MappingPlace, IsOpenedWhileOthersCommit) {
+    bool was_reached = true;
+    for (int point = 0; was_reached; ++point) {
+        streams_ = std::make_shared<MemoryStreams>();
+        const auto back_up = [&](const std::string& text) {
+            const auto place = Open(MODE_APPEND, u"site", true);
+            place->SetStorageProperty(u"key", String(5000, u'x'));
+            WriteBackup(*place, text);
+        };
+        back_up("one");
+        int calls = 0;
+        streams_->OnCall = [&](const std::string&) {
+            if (calls++ != point) return;
+            back_up("two");
+            back_up("three");
+        };
+        std::string text;
+        const Error error = ThrownError([&] { text = ReadBackup(*Open(MODE_READ)); });
+        EXPECT_FALSE(error) << point << ' ' << Common::Utf8FromUtf16(Common::ErrorToText(error));
+        EXPECT_TRUE(text == "one" || text == "three") << point << ' ' << text;
+        was_reached = calls > point;
+    }
+}
+
+// Such an archive comes from a tape.
+TEST_F(MappingPlace, KeepsTheStreamsInTheMainFile) {
+    const std::string text(10'000, 'x');
+    WriteBackup(*CreateSingleStreamArchivePlace(
+                    nullptr, OpenAppArchiveData(u"site", streams_, false),
+                    std::make_unique<TestLock>(false), MODE_APPEND, u"", nullptr),
+                text);
+    for (int i = 0; i < 3; ++i) {
+        const auto place = Open(MODE_APPEND);
+        WriteStream(*place->OpenForWrite(u"x", STREAM_OLD_FORMAT), "");
+        CommitBackup(*place);
+    }
+    EXPECT_TRUE(streams_->Load(u"site.qxf").starts_with(text + text));
+}
+
+TEST_F(MappingPlace, CommitsNoBackupWhoseStreamsAreMissing) {
+    const auto place = Open(MODE_APPEND);
+    WriteStream(*place->OpenForWrite(u"new", STREAM_OLD_FORMAT), "one");
+    streams_->DeleteStream(streams_->GetNames().at(0));
+    EXPECT_EQ(ThrownError([&] { CommitBackup(*place); }).GetCode(), 0x1650019u);
 }
 
 TEST_F(MappingPlace, KnowsTheSizeOfABackupThatSavedSpace) {

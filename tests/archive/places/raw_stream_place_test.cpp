@@ -15,6 +15,7 @@
 #include "archive/places/locations/location_stream_accessor.h"
 #include "core/text/string_utils.h"
 #include "platform/agent/folder_location.h"
+#include "support/disk_faults.h"
 #include "support/memory_streams.h"
 #include "support/place_backup.h"
 #include "support/temporary_folder.h"
@@ -140,6 +141,24 @@ TEST_F(CachedRawStreams, HaveNoCopyOutsideTheirFolder) {
     EXPECT_TRUE(exists(temporary_.Path() / "outside"));
     EXPECT_FALSE(exists(cache_));
 }
+
+#ifndef __SANITIZE_THREAD__  // it allows no threads in a child
+TEST_F(CachedRawStreams, AreReadWithoutACopyWhereTheDiskHereIsFull) {
+    const std::string text(1'500'000, 'x');
+    streams_->Store(u"meta", text);
+    create_directories(cache_);
+    bool was_reached = true;
+    for (size_t point = 0; was_reached; ++point) {
+        const FaultyRun run =
+            RunWithFault(DiskFault::FULL, point, [&] { EXPECT_TRUE(Read(u"meta") == text); });
+        EXPECT_TRUE(run.is_successful) << point;
+        was_reached = run.was_reached;
+        for (const auto& [name, copy] : GetCopies())
+            EXPECT_TRUE(copy.empty() || copy == text) << point << ' ' << copy.size();
+        std::filesystem::remove(cache_ / "meta");
+    }
+}
+#endif
 
 TEST_F(CachedRawStreams, AreDumpedWhereThatIsAskedFor) {
     Write(u"meta", "one");

@@ -129,6 +129,32 @@ TEST_F(SingleStreamPlace, EndsWhereItsOwnLastSessionDoes) {
     EXPECT_EQ(ReadStream(*Open(MODE_READ), u"new"), "three");
 }
 
+TEST_F(SingleStreamPlace, TakesNoOlderSessionWhenAReadFails) {
+    ASSERT_FALSE(Backup("one"));
+    ASSERT_FALSE(Backup("two"));
+    streams_->KillAfter(3);
+    EXPECT_TRUE(Backup("three"));
+    EXPECT_TRUE(streams_->Restart());
+    const std::string bytes = streams_->Load(u"site.qxf");
+    for (const uint32_t mode : {MODE_READ, MODE_APPEND}) {
+        int reads, failed = 0;
+        do {
+            streams_->Store(u"site.qxf", bytes);
+            reads = 0;
+            streams_->OnCall = [&](const std::string& call) {
+                if (call.starts_with("Read") && reads++ == failed)
+                    throw Error(Messages::CannotReadFile);
+            };
+            std::string text = "two";
+            const Error error = ThrownError([&] { text = ReadBackup(*Open(mode)); });
+            EXPECT_EQ(text, "two") << failed;
+            EXPECT_EQ(bool(error), reads > failed) << failed;
+            streams_->OnCall = nullptr;
+            EXPECT_EQ(ReadBackup(*Open(MODE_READ)), "two") << failed;
+        } while (reads > failed++);
+    }
+}
+
 TEST_F(SingleStreamPlace, IsOnTheDiskWithItsNameAfterAKilledFirstSession) {
     for (const uint64_t written : {1, 3}) {
         streams_ = std::make_shared<MemoryStreams>();

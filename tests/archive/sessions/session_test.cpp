@@ -11,6 +11,7 @@
 #include "core/file/messages.h"
 #include "core/process/command.h"
 #include "support/disk_faults.h"
+#include "support/document.h"
 #include "support/folder_session.h"
 #include "support/remote_folder_session.h"
 #include "support/temporary_folder.h"
@@ -330,6 +331,65 @@ TEST_P(FaultySessionTest, DeletesNoOtherBackups) {
             }
             EXPECT_EQ(GetBackups(), expected);
         });
+}
+
+// The programs in the documents get all files back without this one.
+using DocumentedSessionTest = FaultySessionTest;
+
+INSTANTIATE_TEST_SUITE_P(, DocumentedSessionTest,
+                         testing::Values(TestedArchive{"Ranked", &OpenFolderSession}),
+                         GetArchiveName);
+
+TEST_P(DocumentedSessionTest, BringsFoldersBack) {
+    for (const std::string name : {"archive_places", "stored_streams", "ranked_storage"})
+        std::ofstream(folder_.Path() / (name + ".py"))
+            << FindBlocks(ReadProjectFile("docs/" + name + ".md", false), "```python\n").at(0);
+    fs::create_directories(source_ / "a" / "\\back\\slash" / "empty");
+    WriteSource("a/\\back\\slash/\u4E16\u754C", 100);
+    WriteSource("\xED\xA0\x80", 10);  // not valid UTF-8
+    WriteSource("empty file", 0);
+    WriteSource("media", 300'000, false);
+    WriteSource("text", 300'000);
+
+    const fs::path states = folder_.Path() / "states";  // by the times of their backups
+    const auto begin = [&](const ArchiveOpenParameters& parameters) {
+        parameters_ = parameters;
+        for (const fs::path& folder : {archive_, states}) {
+            fs::remove_all(folder);
+            fs::create_directory(folder);
+        }
+    };
+    const auto back_up = [&](const FolderBackup& backup, uint32_t mode = MODE_APPEND) {
+        WriteSource("new", 100 + backup.Time);
+        BackUp(backup, mode);
+        fs::copy(source_, states / std::to_string(backup.Time), fs::copy_options::recursive);
+    };
+    const auto check = [&] {
+        EXPECT_EQ(RunCommand("cd '" + folder_.Path().string() +
+                             "'; rm -rf streams files; mkdir streams files;"
+                             "python3 archive_places.py archive/site.qxf streams >log &&"
+                             "PASSWORD=secret python3 ranked_storage.py streams files >log;"
+                             "diff -r states files"),
+                  "");
+    };
+
+    begin(MakeFolderParameters(3));
+    ASSERT_TRUE(RunInChild([&] {
+        back_up({.Time = 100});
+        back_up({.Time = 300, .Previous = 100});
+        back_up({.Time = 250}, MODE_APPEND_NEW);  // the clock was set back
+        back_up({.Time = 200}, MODE_APPEND_NEW);
+        const auto session = Open(MODE_MODIFY);
+        session->DeleteItems({250});
+        session->Close();
+        fs::remove_all(states / "250");
+    }));
+    ASSERT_TRUE(RunWithFault(DiskFault::KILL, 150, [&] { back_up({.Time = 400}); }).was_reached);
+    check();
+
+    begin(MakeFolderParameters(1, u"secret"));
+    back_up({.Time = 100});
+    check();
 }
 #endif
 

@@ -25,9 +25,7 @@ std::vector<uint8_t> EncodeInfo(bool flag = false, uint32_t version = 8) {
     ArchiveSessionInfo info;
     info.Flag = flag;
     info.ArchiveVersion = version;
-    Serialization::FlatSerializer to(3, info.RecordVersion, Serialization::Utf8Strings);
-    WriteFields(to, info);
-    return to.TakeResult();
+    return EncodeArchiveSessionInfo(info);
 }
 
 TreeItem MakeSession(int64_t time, PropertyTree properties) {
@@ -240,7 +238,7 @@ TEST(SessionItemReaderCommonWrapper, TellsWhereTheBackupLies) {
     EXPECT_EQ(read({{"ArchiveSessionInfo", info}, {"SessionId", Guid{6}}}), only_chain);
     EXPECT_EQ(read({{"ArchiveSessionInfo", info}}), only_chain);
     EXPECT_EQ(read({{"ArchiveSessionInfo", std::vector<uint8_t>{1}}}), only_chain);
-    EXPECT_EQ(read({{"SessionId", Guid{7}}}), only_chain);
+    EXPECT_EQ(read({{"SessionId", Guid{7}}}), all);
     EXPECT_EQ(ThrownError([&] {
                   read({{"ArchiveSessionInfo", info}, {"SessionId", Guid{8}}});
               }).GetCode(),
@@ -357,8 +355,13 @@ TEST_F(CommonStorageWriterTest, TakesNoTwoBackupsOfOneTime) {
         return refused;
     };
     EXPECT_EQ(find_refused(), BackupTimes({1, 3, 4}));
+
+    // Other storages have none.
     tracks_dirty_state = false;
-    EXPECT_EQ(find_refused(), BackupTimes({1, 2, 3, 4}));
+    const TreeItem others{.Children = {MakeSession(2, {}), MakeSession(5, {})}};
+    const auto all = std::make_shared<ItemTree>(others)->OpenRoot(resolver);
+    resolver->SetRoot(all);
+    EXPECT_EQ(find_refused(), BackupTimes({2, 5}));
 }
 
 TEST_F(CommonStorageWriterTest, StoresTheBackupIdInTheFirstArchives) {

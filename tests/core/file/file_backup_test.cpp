@@ -119,23 +119,28 @@ TEST_F(Backup, StaysWithTheEntryThatItOpened) {
     EXPECT_FALSE(kind == InodeFlags && flags[0] & 0x40) << "those of the other file";
 }
 
+// As an archive does in the folder that it is to hold.
 TEST_F(Backup, EndsWhereAGrowingFileEndedBefore) {
     struct Writer final : BackupCallback {
-        void ReportProgress(uint64_t) override { append(); }
-        bool IsCanceled() override { return ++calls > 20; }
+        void ReportProgress(uint64_t) override {}
+        bool IsCanceled() override { return append(), ++calls > 20; }
         int AskOnSecurityError(const String&, const Error&) override { return 0; }
         std::function<void()> append;
         int calls = 0;
-    } writer;
-    writer.append = [this] { Shell("head -c 20000 /dev/zero >> log"); };
-    writer.append();
-    const auto entry = dir_->GetIterator(u"log")->GetIdentifier();
-    BkupIoctlRequest request(writer_);
-    request.Entry = entry.get();
-    request.Callback = &writer;
-    dir_->IOCTL(request);
-    EXPECT_FALSE(dir_->TakeError());
-    EXPECT_EQ(writer_.chunks[1].second.size(), 20000u);
+    };
+    for (const bool is_new : {false, true}) {
+        Writer writer;
+        writer.append = [this] { Shell("head -c 20000 /dev/zero >> log"); };
+        Shell("rm -f log; touch log");
+        if (!is_new) writer.append();
+        const auto entry = dir_->GetIterator(u"log")->GetIdentifier();
+        BkupIoctlRequest request(writer_);
+        request.Entry = entry.get();
+        request.Callback = &writer;
+        dir_->IOCTL(request);
+        EXPECT_FALSE(dir_->TakeError());
+        EXPECT_EQ(std::exchange(writer_.chunks, {})[1].second.size(), 20000u) << is_new;
+    }
 }
 
 // Files that the system makes up have no size, but data.

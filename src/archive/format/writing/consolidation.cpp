@@ -4,8 +4,6 @@
 
 #include "archive/format/reading/files_input_archive.h"
 #include "archive/format/units/output_stream_manager.h"
-#include "archive/format/writing/freed_space.h"
-#include "archive/format/writing/kept_items.h"
 #include "archive/format/writing/metadata_manager.h"
 #include "archive/format/writing/output_item_from_input.h"
 
@@ -74,7 +72,7 @@ std::optional<uint64_t> CollectCarriedChildren(OutputItem& copy, Copies& copies,
 
 }  // namespace
 
-Error OutputArchive::Consolidate() try {
+Error OutputArchive::Consolidate(std::optional<uint64_t> used_data_size) try {
     if (input_.GetPreloadSessionResult() == SF_EMPTY) return {};
 
     last_item_id_ = 0;
@@ -86,15 +84,8 @@ Error OutputArchive::Consolidate() try {
     metadata_manager_->DoInvalidateItems(0);
     if (InputStreamManager* const data = input_.GetInputDataStreamManager())
         metadata_manager_->DoUnitInfo(*data->GetUnitInfoIterator());
-    std::unique_ptr<BlockSparser> sparser;
-    if (options_->GetOperationValue() == kFreeUnusedData) {
-        sparser = std::make_unique<BlockSparser>(
-            input_, data_->GetFile(), data_start_,
-            [this](uint64_t id) { return GetKeptItems().Contains(id); });
-        Common::ThrowIfError(GetKeptItems().GetError());
-    }
-    EndSession(sparser.get());
-    if (sparser) sparser->SparseBlocks();
+    used_data_size_ = used_data_size;
+    EndSession(nullptr);
     return {};
 } catch (const Error& error) {
     return error;

@@ -11,7 +11,7 @@ namespace ArchiveApi {
 // nothing is written again. The file only grows. What counts is the archive as it was opened: what
 // a session declares invalid that is still being written is kept, because it may never end.
 //
-// Deletions ask for it, with kFreeUnusedData (output_archive.h).
+// Deletions ask for it, by FreeUnusedData (maintenance.h).
 class BlockSparser {
 public:
     // Finds the data of all items that are kept, as a function tells by their ids. From `data_end`

@@ -98,14 +98,17 @@ void MetadataManager::DoStart() {
     CheckStarted(false);
     started_ = true;
     ArchiveOptions& options = archive_.GetOptions();
-    stream_ = metadata_.CreateRandomStream(BLOCK_TYPE_METADATA, !options.IsCompressedHeader());
+    const uint16_t version = options.GetArchiveVersion();
+    // In archives of older versions only packed units count as metadata. One flipped bit makes any
+    // archive such a one.
+    const bool is_stored = !options.IsCompressedHeader() && version >= kExtendedHeaderVersion;
+    stream_ = metadata_.CreateRandomStream(BLOCK_TYPE_METADATA, is_stored);
 
     Common::Guid guid;
     guid.Generate();
     WriteTag(MD_SESSION_GUID);
     WriteArray<Common::Guid>(*stream_, {guid});
 
-    const uint16_t version = options.GetArchiveVersion();
     const int16_t bias = -(Common::GetUtcOffsetMs() / 60000);
     WriteTag(MD_SESSION_START);
     stream_->WriteValue(SessionStart{version ? version : kDefaultFormatVersion,

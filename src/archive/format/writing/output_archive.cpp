@@ -268,6 +268,8 @@ void OutputArchive::StartMetadata() {
             metadata_manager_->DoRevertLastBlock();
     if (last == SF_BROKEN) CompleteBrokenSession(*this, *metadata_manager_);
     metadata_manager_->DoStart();
+    // What this session itself deletes comes behind it: the next one finds that, and frees it.
+    if (options_->GetOperationValue() == kUnusedDataIsFree) metadata_manager_->WriteCheckpoint();
     if (last == SF_INTERRUPTED)
         metadata_manager_->DoInvalidateItems(input_.GetLastCompleteItemId() + 1);
 }

@@ -17,6 +17,8 @@ class Stream;
 
 // The operation value with which space that nothing needs any more is given back.
 constexpr uint32_t kFreeUnusedData = 1;
+// That has happened before the session, which says so.
+constexpr uint32_t kUnusedDataIsFree = 2;
 
 // The items of a session whose records are not written yet, by id.
 struct PendingItem {
@@ -84,8 +86,9 @@ public:
     // would be no room for the next one.
     void TakeBackAfterFailure();
     // Instead of all that: writes the whole tree of the input with new ids, as the only session of
-    // a new metadata file. The data stays where it is.
-    Common::Error Consolidate();
+    // a new metadata file. The data stays where it is. What is still used of it can be given, where
+    // the rest was freed.
+    Common::Error Consolidate(std::optional<uint64_t> used_data_size);
 
     uint64_t GetDataSize(uint32_t type) const;  // by DataType, of all sessions
     uint64_t GetCurrentSize() const { return GetDataSize(TYPE_DATA_NON_RESIDENT); }

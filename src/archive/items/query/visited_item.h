@@ -22,14 +22,20 @@ using ItemNodeEnumerator = DataEnumerator<ItemNodeData>;
 
 // Accepts the items whose properties satisfy the predicate, and all when that is null. It looks at
 // the properties of the ranks, or at all without any set of ranks; of two ranks with the same
-// property the first one counts.
+// property the first one counts. Items without an "ItemType" or "BackupTime" have that of their
+// uid.
 class DataFilter {
 public:
     DataFilter(Predicate predicate, std::optional<std::set<uint32_t>> ranks)
         : predicate_(std::move(predicate)), ranks_(std::move(ranks)) {}
 
-    bool operator()(const DataReader& item) const {
-        return !predicate_ || EvaluatePredicate(*predicate_, GatherItemProperties(item, ranks_));
+    bool operator()(const ItemReader& item) const {
+        if (!predicate_) return true;
+        PropertyTree properties = GatherItemProperties(item, ranks_);
+        const ItemUid uid = item.GetUid();
+        properties.try_emplace("ItemType", uint64_t{uid.ItemType});
+        properties.try_emplace("BackupTime", static_cast<uint64_t>(uid.BackupTime));
+        return EvaluatePredicate(*predicate_, properties);
     }
     bool operator()(const ItemNodeData& item) const { return (*this)(*item.Reader); }
 

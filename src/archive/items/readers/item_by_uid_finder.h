@@ -31,8 +31,8 @@ private:
     };
     struct Caches {
         // Folders that held what was asked for, and those above them.
-        GenericCache<Key, Entry, LruPolicy> parents{30};
-        GenericCache<Key, Entry, LfuPolicy> ancestors{100};
+        GenericCache<Key, Entry, LruPolicy> parents{1000};
+        GenericCache<Key, Entry, LfuPolicy> ancestors{3000};
     };
 
     std::optional<Entry> FindEntry(const Key& key);

@@ -7,7 +7,7 @@ namespace VizOdiziv {
 
 // For the archives at a location of the agent. The kind of place follows from it:
 //
-//     a location or session of the new format    streams as they are: raw_stream_place.h
+//     a location or session of "Archive2"        streams as they are: raw_stream_place.h
 //     tape                                       one file: single_file_place.h
 //     all others                                 a file for each stream: multi_file_place.h
 //

@@ -6,6 +6,7 @@
 #include "archive/places/meta/trailing_record.h"
 #include "archive/places/stream_names.h"
 #include "core/common/exception.h"
+#include "core/common/explain.h"
 
 namespace VizOdiziv {
 namespace {
@@ -23,8 +24,10 @@ std::shared_ptr<RawArchiveMeta> MakeRecord() {
 std::shared_ptr<RawArchiveMeta> ReadRecord(Common::ri_file& payload) {
     const auto meta = std::make_shared<RawArchiveMeta>();
     const std::vector<uint8_t> bytes = ReadFooter(payload);
-    Serialization::FlatDeserializer record(bytes, kFlags);
-    Serialization::ReadFields(record, *meta);
+    Common::Explain(Messages::FileCorrupted, [&] {
+        Serialization::FlatDeserializer record(bytes, kFlags);
+        Serialization::ReadFields(record, *meta);
+    });
     return meta;
 }
 

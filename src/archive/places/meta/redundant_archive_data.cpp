@@ -11,6 +11,7 @@
 #include "core/common/tracing.h"
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
+#include "core/file/posix_file.h"
 #include "io/files/copy_file.h"
 #include "io/files/file_delegate.h"
 #include "io/files/file_stub.h"
@@ -29,20 +30,37 @@ constexpr char16_t kSecondCopy[] = u"dup";
 // A commit is a single record, so behind the last whole end there is less.
 constexpr uint64_t kSearchedSize = kLargestRecord + (1 << 20);
 
+constexpr std::string_view kRecord = "\xA5\x76\xFE\xA8";  // so does the first commit begin
+
+// When old commits are freed, so much stays of the first one. It shows that there were some. And a
+// location may begin its files with a header, which is shorter, but pass the request on as it is:
+// then neither the header nor a later commit is hit.
+constexpr uint64_t kKeptSize = 64;
+constexpr uint64_t kPageSize = 4096;
+
 std::optional<uint64_t> GetStreamSize(BackupStreamAccessor& accessor, const String& name) {
     if (!DoesArchiveStreamExist(accessor, name)) return {};
     return accessor.OpenStream(name, 0)->GetSize();
 }
 
-// The first commit begins with a flat record. Its first bytes may be lost in a power cut.
+// The first bytes may be lost in a power cut.
 bool BeginsLikeArchiveData(ri_file& file) {
-    constexpr std::string_view kRecord = "\xA5\x76\xFE\xA8", kLost("\0\0\0\0", 4);
+    constexpr std::string_view kLost("\0\0\0\0", kRecord.size());
     char bytes[kRecord.size()];
     size_t count = std::min<uint64_t>(Common::GetFileSize(file), sizeof bytes);
     Common::CheckedSeek(file, 0);
     Common::CheckedRead(file, bytes, count);
     const std::string_view begin(bytes, count);
     return kRecord.starts_with(begin) || kLost.starts_with(begin);
+}
+
+// A power cut in the first commit takes whole sectors, and never leaves just these bytes.
+bool HasFreedCommits(ri_file& file) {
+    if (Common::GetFileSize(file) < kPageSize) return false;
+    std::string begin(512, '\0');
+    Common::CheckedSeek(file, 0);
+    Common::CheckedRead(file, begin.data(), begin.size());
+    return begin.starts_with(kRecord) && begin.find_first_not_of('\0', kKeptSize) == begin.npos;
 }
 
 // Whether what was written before the end is as it was. Throws when it can't be read: who took an
@@ -72,10 +90,27 @@ std::shared_ptr<AppArchiveData> OpenSecondCopy(
     }
 }
 
+// Makes holes of blocks of zeros as they are written, where it can.
+class SparseWriter final : public RioFileDelegate {
+public:
+    using RioFileDelegate::RioFileDelegate;
+
+    void Write(const void* buffer, size_t size, size_t& count) override {
+        const uint64_t start = SeekRel(0);
+        RioFileDelegate::Write(buffer, size, count);
+        const auto* const bytes = static_cast<const char*>(buffer);
+        if (HasError() || !std::all_of(bytes, bytes + count, [](char byte) { return byte == 0; }))
+            return;
+        Common::SdatIoctlRequest hole(start, count);
+        IOCTL(hole);
+        SetError({});
+    }
+};
+
 // Volumes whose backups were deleted are missing. They become zeros, so that the others keep their
 // places. What volumes the new copy has there alone are deleted, too.
 void CopyVolumes(const std::shared_ptr<ri_file>& from, uint64_t size, AppArchiveData& data) {
-    const std::shared_ptr<rio_file> to = data.OpenForWrite();
+    const auto to = std::make_unique<SparseWriter>(data.OpenForWrite());
     std::vector<VolumeInfo> found;
     for (const VolumeInfo& volume : GetVolumesByRange(*from, 0, size)) {
         const uint64_t length = std::min(volume.Length, size - volume.Start);
@@ -112,9 +147,12 @@ AppArchiveDataWithRedundancy::AppArchiveDataWithRedundancy(
     for (const Copy& copy : copies_)
         if (copy.is_foreign && (&copy == &main || !is_read_only))
             throw Error(Messages::NoArchiveMetadata, copy.data->GetName());
-    if (main.end == 0 && second.end == 0)  // what can't be read may be an archive
-        for (const Copy& copy : copies_)
-            if (copy.error) throw copy.error;
+    if (main.end == 0 && second.end == 0)
+        for (const Copy& copy : copies_) {
+            if (copy.error) throw copy.error;  // what can't be read may be an archive
+            if (copy.size && HasFreedCommits(*copy.data->OpenForRead()))
+                throw Error(Messages::StreamDamaged, copy.data->GetName());
+        }
 
     // A second copy may be left from an older archive of that name.
     const bool is_same_archive =
@@ -276,6 +314,23 @@ void AppArchiveDataWithRedundancy::FinishCommit() {
 void AppArchiveDataWithRedundancy::DeleteVolumes(const VolumeFilter& is_unused) {
     for (Copy* copy : {&copies_[1], &copies_[0]})
         if (copy->size) copy->data->DeleteVolumes(is_unused);
+}
+
+void AppArchiveDataWithRedundancy::FreeOldCommits() {
+    uint64_t start = copies_[0].end;
+    const std::shared_ptr<ri_file> commits = copies_[0].data->OpenForRead();
+    for (int i = 0; i != 2; ++i) {
+        const auto end = FindLastStreamEnd(*commits, start - std::min<uint64_t>(start, 1), start);
+        if (!end || end->description.DataSize == 0) return;  // the oldest ends don't tell it
+        start = end->payload_size - end->description.DataSize;
+    }
+    start -= start % kPageSize;
+    if (start == 0) return;
+    for (const Copy& copy : copies_) {
+        if (GetVolumesCount(*copy.data->OpenForRead()) != 1) continue;
+        Common::SdatIoctlRequest hole(kKeptSize, start - kKeptSize);
+        Common::CheckedIoctl(*copy.data->OpenForWrite(), hole);
+    }
 }
 
 void AppArchiveDataWithRedundancy::FlushToDisk() {

@@ -13,7 +13,8 @@ namespace VizOdiziv {
 // makes both alike again.
 //
 // What is left of a first commit that broke off is no archive, and the next writer replaces it. A
-// copy without a whole end that is longer than any commit counts as unreadable. A file that neither
+// copy without a whole end that is longer than any commit counts as unreadable. When neither copy
+// has one, and old commits were freed, the archive is damaged: StreamDamaged. A file that neither
 // ends nor begins like archive data is somebody else's, whatever lies in it, and never touched:
 // NoArchiveMetadata.
 //
@@ -37,6 +38,11 @@ public:
     Common::String GetName() override { return copies_[0].data->GetName(); }
     uint64_t GetSize() override;  // of both
     void DeleteVolumes(const VolumeFilter& is_unused) override;
+
+    // Makes a hole of what lies before the last two commits, after this object has made one. The
+    // last but one may be needed by those who are just opening the archive. A copy that is cut into
+    // volumes stays as it is.
+    void FreeOldCommits();
 
     void DeleteSecondCopy() { Delete(copies_[1]); }
 

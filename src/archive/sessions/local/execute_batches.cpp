@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "archive/items/archive_thread.h"
+#include "archive/items/backup_properties.h"
 #include "archive/items/item_writer_decorators.h"
 #include "archive/items/messages.h"
 #include "archive/places/locations/messages.h"
@@ -30,6 +31,8 @@ struct OpenedItem {
     std::shared_ptr<ItemWriter> Writer;
     int64_t BackupTime = 0;
     StorageProperties Storage;
+    std::shared_ptr<ItemDataCopier> Copier;  // of its backup; null without write options
+    bool IsBackup = false;
 };
 
 template <class Value>
@@ -61,10 +64,9 @@ public:
                                 const ArchiveOpenParameters& parameters, bool can_copy)
         : canceller_(std::move(canceller)),
           can_copy_(can_copy),
+          parameters_(parameters),
           is_synthetic_(parameters.WriteOptions && parameters.WriteOptions->CopiesReferencedItems),
           resolver_(std::move(resolver)),
-          copier_(parameters.WriteOptions ? CreateBlobAdaptingItemCopier(resolver_, parameters)
-                                          : nullptr),
           workflow_(MakeWorkflowSettings(parameters)) {
         for (const ItemStorage& storage : storages)
             if (storage.Writer) storages_.push_back(storage);
@@ -99,6 +101,10 @@ private:
     void RunBetweenBlobs(const OpenedItem& item, std::function<void()> work);
     void RunPostponed();
 
+    std::shared_ptr<ItemDataCopier> CreateCopier() const {
+        return parameters_.WriteOptions ? CreateBlobAdaptingItemCopier(resolver_, parameters_)
+                                        : nullptr;
+    }
     void AddReference(const OpenedItem& item, const ItemUid& uid);
 
     OpenedItem GetItem(uint64_t handle, Common::Here here = {}) {
@@ -109,9 +115,9 @@ private:
 
     const std::shared_ptr<Canceller> canceller_;
     const bool can_copy_;
+    const ArchiveOpenParameters parameters_;
     const bool is_synthetic_;  // copies all that it refers to of earlier backups
     const std::shared_ptr<LinkResolver> resolver_;
-    const std::shared_ptr<ItemDataCopier> copier_;  // null without write options
     Disposable validity_;
 
     // Guards the next two. Never held while the worker writes: copying a folder may take hours.
@@ -150,7 +156,7 @@ void WriteSessionOverItemWriters::OpenStorageItem(const String& storage_name, ui
         Common::CheckExpression(storage != storages_.end(), "it != container.end()");
         items_[item_handle] = {
             storage->Writer->OpenRoot(options ? *options : PropertyTree(), resolver_), 0,
-            storage->Properties};
+            storage->Properties, CreateCopier()};
     } catch (const Error& error) {
         throw Error(Messages::DataStoreNotOpened, storage_name).AddReason(error);
     }
@@ -223,14 +229,19 @@ void WriteSessionOverItemWriters::Execute(CreateItemOperation operation) {
                       ? item.Writer->CreateReferencedChild(operation.Rank, operation.Uid)
                       : item.Writer->CreateChild(operation.Rank, operation.Uid);
     item.BackupTime = operation.Uid.BackupTime;
+    item.IsBackup = IsSessionItemUid(operation.Uid);
+    if (item.IsBackup) item.Copier = CreateCopier();
     const std::lock_guard guard(mutex_);
     items_[operation.Handle] = std::move(item);
 }
 
 void WriteSessionOverItemWriters::Execute(UpdateItemOperation operation) {
     const OpenedItem item = GetItem(operation.Handle);
-    for (const auto& [rank, properties] : operation.Properties)
+    for (const auto& [rank, properties] : operation.Properties) {
+        if (item.IsBackup && item.Copier && rank == kBackupPropertiesRank)
+            item.Copier->NoteProperties(properties);
         item.Writer->WriteProperties(rank, properties);
+    }
     if (!operation.References.empty())
         RunBetweenBlobs(item, [this, item, references = std::move(operation.References)] {
             for (const ItemUid& uid : references) AddReference(item, uid);
@@ -306,14 +317,14 @@ void WriteSessionOverItemWriters::RunPostponed() {
 
 void WriteSessionOverItemWriters::AddReference(const OpenedItem& item, const ItemUid& uid) {
     const bool is_own = uid.BackupTime == item.BackupTime;  // and can't be read yet
-    const bool misleads =
-        !is_own && item.Storage.SharesBlobs && copier_ && !copier_->IsStoredAlike(uid.BackupTime);
+    const bool misleads = !is_own && item.Storage.SharesBlobs && item.Copier &&
+                          !item.Copier->IsStoredAlike(uid.BackupTime);
     if (is_own || (!is_synthetic_ && !misleads)) return item.Writer->AddChildReference(uid);
     if (!can_copy_)
         throw Error(Messages::ItemNotResolved, uid.FullPath)
             .AddReason(Error(Messages::NoSyntheticBackupOnTape));
     BackupTimeOverridingItemWriter target(item.Writer, 0, item.BackupTime);
-    DeepCloneItems(resolver_->Resolve(uid, item.BackupTime), target, *copier_, *canceller_);
+    DeepCloneItems(resolver_->Resolve(uid, item.BackupTime), target, *item.Copier, *canceller_);
 }
 
 }  // namespace

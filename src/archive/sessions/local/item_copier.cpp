@@ -31,10 +31,19 @@ public:
                            const ArchiveOpenParameters& parameters)
         : resolver_(std::move(resolver)),
           password_(parameters.WriteOptions->ArchiveProtection.Password),
+          is_protected_(IsArchivePasswordProtected(parameters)),
           target_{GetWriteCompressionLevel(parameters), {}},
           target_version_(parameters.ArchiveVersion) {
-        if (IsArchivePasswordProtected(parameters))
-            target_.KeyRecord = parameters.WriteOptions->Backup.EncryptionKeyInfo;
+        if (is_protected_) target_.KeyRecord = parameters.WriteOptions->Backup.EncryptionKeyInfo;
+    }
+
+    void NoteProperties(const PropertyTree& properties) override {
+        const auto info = FindArchiveSessionInfo(properties);
+        if (!info) return;
+        StoredForm form = GetForm(*info);
+        Common::CheckExpression(!is_target_used_ || IsAlike(form, target_),
+                                "!is_target_used || IsAlike(form, target)");
+        target_ = std::move(form);
     }
 
     bool IsStoredAlike(int64_t backup_time) override {
@@ -42,7 +51,7 @@ public:
         if (known != alike_.end()) return known->second;
         const auto item = resolver_->Find({kSessionItemName, kSessionItemType, backup_time});
         const bool is_alike =
-            !item || !HasArchiveSessionInfo(*item) || IsAlike(FindBackup(backup_time), target_);
+            !item || !HasArchiveSessionInfo(*item) || IsAlike(FindBackup(backup_time), UseTarget());
         return alike_[backup_time] = is_alike;
     }
 
@@ -51,16 +60,20 @@ public:
         CopyItemProperties(*source, *target);
         if (source->GetBlobs().empty()) return;
         const StoredForm& form = FindBackup(ReadActualUid(*source).value_or(uid).BackupTime);
+        const StoredForm& new_form = UseTarget();
+        if (is_protected_ && form.KeyRecord && !new_form.KeyRecord)
+            throw Common::Error(Messages::ItemNotResolved, uid.FullPath)
+                .AddReason(Common::Error(Messages::OperationNotSupported));
 
         std::shared_ptr<DataReader> reader = source;
         if (form.KeyRecord) reader = CreateDecryptingDataReader(reader, GetKey(form));
-        if (NeedsCoding(form.Compression, target_.Compression))
+        if (NeedsCoding(form.Compression, new_form.Compression))
             reader = CreateDecompressingDataReader(reader);
 
         std::shared_ptr<ItemWriter> writer = target;
-        if (target_.KeyRecord) writer = CreateEncryptingItemWriter(writer, GetKey(target_));
-        if (NeedsCoding(target_.Compression, form.Compression))
-            writer = CreateAdaptiveCompressingItemWriter(writer, target_.Compression);
+        if (new_form.KeyRecord) writer = CreateEncryptingItemWriter(writer, GetKey(new_form));
+        if (NeedsCoding(new_form.Compression, form.Compression))
+            writer = CreateAdaptiveCompressingItemWriter(writer, new_form.Compression);
         CopyBlobs(*reader, *writer);
     }
 
@@ -70,6 +83,17 @@ private:
         uint32_t Compression;
         std::optional<Crypto::KeyInformation> KeyRecord;  // nothing when they are not encrypted
     };
+
+    static StoredForm GetForm(const ArchiveSessionInfo& info) {
+        StoredForm form{info.Compression, {}};
+        if (info.Encryption != 0) form.KeyRecord = info.EncryptionKeyInfo;
+        return form;
+    }
+
+    const StoredForm& UseTarget() {
+        is_target_used_ = true;
+        return target_;
+    }
 
     const StoredForm& FindBackup(int64_t time) {
         const auto known = backups_.find(time);
@@ -81,9 +105,7 @@ private:
         const ArchiveSessionInfo info = ReadArchiveSessionInfo(*item, true);
         Common::CheckExpression(info.ArchiveVersion <= target_version_,
                                 "info.ArchiveVersion <= TargetVersion");
-        StoredForm form{info.Compression, {}};
-        if (info.Encryption != 0) form.KeyRecord = info.EncryptionKeyInfo;
-        return backups_.emplace(time, std::move(form)).first->second;
+        return backups_.emplace(time, GetForm(info)).first->second;
     }
 
     // All compressed data is read alike. The same key may have other records, too.
@@ -105,7 +127,9 @@ private:
 
     const std::shared_ptr<LinkResolver> resolver_;
     const Common::String password_;
-    StoredForm target_;
+    const bool is_protected_;
+    StoredForm target_;  // of the new backup
+    bool is_target_used_ = false;
     const uint32_t target_version_;
     std::map<int64_t, StoredForm> backups_;
     std::map<int64_t, bool> alike_;

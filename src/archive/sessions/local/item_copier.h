@@ -8,14 +8,20 @@
 namespace VizOdiziv {
 
 // Copies items from earlier backups of the archive, each compressed and encrypted as its backup
-// was, into one that is written with these parameters. One thread at a time.
+// was, into one new backup. One thread at a time.
 class ItemDataCopier {
 public:
+    // Properties of the new backup, as they are written. Its "ArchiveSessionInfo" tells how it
+    // stores its blobs; until it comes, the write options do. Throws when it contradicts what other
+    // calls have relied on.
+    virtual void NoteProperties(const PropertyTree& properties) = 0;
+
     // Whether the new backup stores its blobs as that one does, so that it can have the same. One
     // that doesn't tell how its blobs are stored counts as alike.
     virtual bool IsStoredAlike(int64_t backup_time) = 0;
 
-    // The properties and blobs of one item.
+    // The properties and blobs of one item. Where the write options protect the archive, nothing
+    // that was encrypted is written in plain: ItemNotResolved.
     virtual void Copy(const ItemUid& uid, const std::shared_ptr<DataReader>& source,
                       const std::shared_ptr<ItemWriter>& target) = 0;
 

@@ -13,6 +13,10 @@
 //     chunk       "ChunkNo"; 256 KiB as a blob, or what is left of the file
 //
 // Links and devices are not shown. A file or directory that can't be opened throws at once.
+//
+// For the storages of applications whose items stand for files of the machine. That of cPanel, the
+// only one here, has no such items. So nothing in this module calls these functions; the agent's
+// others, which use the same code, may.
 namespace VizOdiziv {
 
 enum FileItemType : uint32_t {

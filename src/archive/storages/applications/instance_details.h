@@ -8,6 +8,9 @@
 //     <instance-details>
 //         <instance instance-id="..." snapshot-id="8F0372E1-..."/>
 //     </instance-details>
+//
+// For the storages of such applications. cPanel isn't one, so nothing in this module calls these
+// functions.
 namespace VizOdiziv {
 
 // Letter case doesn't count in the id of an instance. Throws for one that is not listed.

@@ -13,7 +13,7 @@ ArchiveManagement::SliceDetails GetSliceDetails(const SliceAccessParameters& par
 
 // The files of a machine in one of its backups, by the paths that they had there. The backup has
 // them by volume: with the volume "V1" mounted at /home, /home/anna/a.txt is "V1:/anna/a.txt". No
-// ".." leads out of the backup.
+// ".." leads out of the backup. Only file_item_readers.h needs them.
 //
 // Nothing is read before it is needed. Any thread may use it; what it opens belongs to the caller.
 class MetaSliceAccessor {

@@ -138,6 +138,24 @@ bool ArchiveAccessor::HasBackup() {
 std::shared_ptr<ArchiveApi::Archive> ArchiveAccessor::GetArchive(bool creates) {
     const std::lock_guard guard(*mutex_);
     if (archive_) return archive_;
+    auto archive = OpenArchive(creates);
+    // The deletion was killed, or found a full disk and a reader. Or a backup has removed one that
+    // had failed.
+    if (archive && !IsReadMode(mode_) && archive->HasDeletedSlices()) {
+        archive.reset();
+        archive = OpenArchive(creates, TryFreeSpace() ? ArchiveApi::kUnusedDataIsFree : 0);
+    }
+    if (archive && archive->IsDamaged())
+        Common::TraceErrorAtLevel3(
+            Error(Messages::LastChainCorrupted).AddReason(Error(Messages::MetadataReadError)));
+    return archive_ = std::move(archive);
+}
+
+std::shared_ptr<ArchiveApi::Archive> ArchiveAccessor::OpenArchive(bool creates,
+                                                                  uint32_t operation_value) {
+    // Who tries to be alone gives it up.
+    if (const auto lock = FindRawStreamLock(*place_); lock && !IsReadMode(mode_))
+        lock->Lock(WRITE_LOCK);
     const bool is_new = !HasBackup();
     if (is_new && !creates) return nullptr;
 
@@ -147,12 +165,9 @@ std::shared_ptr<ArchiveApi::Archive> ArchiveAccessor::GetArchive(bool creates) {
     if (IsReadMode(mode_))
         archive = std::make_shared<ArchiveApi::InputArchiveImpl>(metadata, data);
     else
-        archive = std::make_shared<ArchiveApi::AppendArchiveImpl>(metadata, data, 0);
+        archive = std::make_shared<ArchiveApi::AppendArchiveImpl>(metadata, data, operation_value);
     archive->GetArchiveOptions().SetSchemaVersion(kSchemaVersion);
-    if (archive->IsDamaged())
-        Common::TraceErrorAtLevel3(
-            Error(Messages::LastChainCorrupted).AddReason(Error(Messages::MetadataReadError)));
-    return archive_ = std::move(archive);
+    return archive;
 }
 
 void ArchiveAccessor::SaveArchive() {
@@ -174,6 +189,20 @@ void ArchiveAccessor::DeleteArchiveStreams() {
 
 // ---- What deleted backups leave
 
+// Only when nobody else has the archive open: a restore that goes on would read zeros. The write
+// lock may be gone afterwards.
+bool ArchiveAccessor::TryFreeSpace() {
+    bool is_free = false;
+    Common::TraceExceptionOf([&] {
+        const auto lock = FindRawStreamLock(*place_);
+        if (!lock || !lock->TryLock(EXCLUSIVE_LOCK)) return;
+        DeleteConsolidated();
+        ArchiveApi::FreeUnusedData(*OpenMetadata(), *OpenData(false));
+        is_free = true;
+    });
+    return is_free;
+}
+
 void ArchiveAccessor::ConsolidateMetadata() {
     const std::lock_guard guard(*mutex_);
     if (!IsModifyMode(mode_) || !archive_) return;
@@ -186,8 +215,7 @@ void ArchiveAccessor::ConsolidateMetadata() {
         const bool is_alone = lock && users.expired() && lock->TryLock(EXCLUSIVE_LOCK);
         // For a moment it was free, and another writer may have come.
         if (lock && !is_alone && !lock->TryLock(WRITE_LOCK)) throw Error(Messages::ArchiveLocked);
-        // A restore that goes on would read zeros where space was freed.
-        ReplaceMetadata(is_alone ? ArchiveApi::kFreeUnusedData : 0);
+        ReplaceMetadata(is_alone);
         DumpCachedRawStream(*place_, metadata_name_, u"after_consolidation_");
     } catch (...) {
         const Error error = Common::ConvertAnyExceptionToError();
@@ -195,25 +223,29 @@ void ArchiveAccessor::ConsolidateMetadata() {
     }
 }
 
-void ArchiveAccessor::ReplaceMetadata(uint32_t operation_value) {
-    const auto remove = [this] {
-        if (place_->DoesExist(consolidated_name_)) place_->Delete(consolidated_name_);
-    };
+void ArchiveAccessor::DeleteConsolidated() {
+    if (place_->DoesExist(consolidated_name_)) place_->Delete(consolidated_name_);
+}
+
+void ArchiveAccessor::ReplaceMetadata(bool is_alone) {
     // A rename takes the first volume only. The file itself tells, its copy on this machine not.
     const auto check_volumes = [this](const String& name) {
         if (GetVolumesCount(*place_->OpenForRead(name, kDataFlags)) > 1)
             throw Error(Messages::OperationNotSupported);
     };
-    remove();
+    DeleteConsolidated();
     check_volumes(metadata_name_);
     try {
         {
-            const auto metadata = OpenMetadata();
+            const auto metadata = OpenMetadata(), data = OpenData(false);
+            // First, since the disk may be full. A restore that goes on would read zeros.
+            std::optional<uint64_t> used_size;
+            if (is_alone) used_size = ArchiveApi::FreeUnusedData(*metadata, *data);
             const auto consolidated = CreateMetadata(
                 consolidated_name_,
                 metadata->IsEncrypted() ? encryption_ : Crypto::EncryptionParameters());
-            const auto operation = ArchiveApi::CreateConsolidateOperation(
-                metadata, OpenData(false), consolidated, operation_value);
+            const auto operation =
+                ArchiveApi::CreateConsolidateOperation(metadata, data, consolidated, used_size);
             operation->SetEventHandler(ArchiveApi::NoneEventHandler);
             Common::ThrowIfError(operation->Execute());
             // Damage that did no harm so far could make all backups unreadable.
@@ -222,7 +254,7 @@ void ArchiveAccessor::ReplaceMetadata(uint32_t operation_value) {
         check_volumes(consolidated_name_);
         place_->Rename(consolidated_name_, metadata_name_);
     } catch (...) {
-        Common::TraceExceptionOf(remove);
+        Common::TraceExceptionOf([this] { DeleteConsolidated(); });
         throw;
     }
 }

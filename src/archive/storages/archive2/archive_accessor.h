@@ -30,7 +30,8 @@ public:
     const ArchiveMutex& GetMutex() const { return mutex_; }
 
     // The archive is opened when somebody first asks for it. Without one the result is null, unless
-    // it is to be created. ArchiveMetadataNotFound when only the data is there.
+    // it is to be created. ArchiveMetadataNotFound when only the data is there. Who writes first
+    // frees the space that earlier deletions could not, if nobody else has the archive open.
     std::shared_ptr<ArchiveApi::Archive> GetArchive(bool creates);
 
     void SaveArchive();
@@ -51,7 +52,10 @@ private:
         const Common::String& name, const Crypto::EncryptionParameters& encryption);
     std::shared_ptr<ArchiveApi::Stream> OpenData(bool is_new);
     bool HasBackup();
-    void ReplaceMetadata(uint32_t operation_value);
+    std::shared_ptr<ArchiveApi::Archive> OpenArchive(bool creates, uint32_t operation_value = 0);
+    bool TryFreeSpace();
+    void ReplaceMetadata(bool is_alone);
+    void DeleteConsolidated();
 
     const Common::String data_name_, metadata_name_, consolidated_name_;
     const std::shared_ptr<ArchivePlace> place_;

@@ -1,8 +1,46 @@
 #include "archive/storages/ranked/bunch_provider.h"
 
+#include "archive/places/password_errors.h"
+#include "archive/storages/ranked/schema.h"
 #include "core/common/exception.h"
 
 namespace VizOdiziv {
+namespace {
+
+BunchAccess MakeAccess(std::shared_ptr<RankedDatabaseProvider> databases,
+                       std::shared_ptr<ArchivePlace> place, uint64_t bunch) {
+    return {databases, CreateMultiFilePositionalReader(std::move(place), bunch),
+            std::make_shared<ItemReadingDatabases>([databases](uint32_t rank) {
+                return std::make_shared<ItemReadingDatabase>(databases->GetDatabase(rank));
+            })};
+}
+
+// A backup's items and properties stand beside its row, except those in the main database.
+std::optional<bool> FindBackup(RankedDatabaseProvider& databases, uint64_t item_id) {
+    std::optional<bool> is_found = false;
+    for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank) {
+        try {
+            const Data::Database database = databases.GetDatabase(rank);
+            if (!database.TableExists("attributes"))
+                is_found.reset();  // the next writer has emptied it
+            else if (database
+                         .CreateCommand(
+                             "SELECT 1 FROM {0}.children WHERE parentId=?1 AND parentRank=0 "
+                             "UNION ALL "
+                             "SELECT 1 FROM {0}.attributes WHERE itemId=?1 AND itemRank=0")
+                         ->ExecuteQuery(item_id)
+                         .IsValid())
+                return true;
+        } catch (const Common::Error& error) {
+            if (IsArchivePasswordError(error)) return {};  // the others have the same one
+            if (!IsDatabaseDamage(error)) throw;
+            is_found.reset();
+        }
+    }
+    return is_found;
+}
+
+}  // namespace
 
 BunchProvider::BunchProvider(std::shared_ptr<ArchivePlace> place,
                              std::shared_ptr<Data::Sqlite::Vfs> read_vfs,
@@ -20,11 +58,22 @@ BunchAccess BunchProvider::GetBunch(uint64_t bunch) {
     if (writable != writable_bunches_.end()) return writable->second;
     if (const BunchAccess* const known = bunches_.Find(bunch)) return *known;
 
-    const BunchAccess access{
-        std::make_shared<RankedDatabaseProvider>(read_vfs_, bunch, main_database_),
-        CreateMultiFilePositionalReader(place_, bunch)};
+    const BunchAccess access = MakeAccess(
+        std::make_shared<RankedDatabaseProvider>(read_vfs_, bunch, main_database_), place_, bunch);
     removed = bunches_.Put(bunch, access);
     return access;
+}
+
+std::optional<bool> BunchProvider::HoldsBackup(uint64_t bunch, uint64_t item_id) {
+    const std::pair key(bunch, item_id);
+    {
+        const std::lock_guard lock(mutex_);
+        const auto known = held_backups_.find(key);
+        if (known != held_backups_.end()) return known->second;
+    }
+    const auto is_held = FindBackup(*GetBunch(bunch).Databases, item_id);
+    const std::lock_guard lock(mutex_);
+    return held_backups_[key] = is_held;
 }
 
 // Nothing here takes long: databases and streams are opened when they are used first.
@@ -35,13 +84,13 @@ WritableBunchAccess BunchProvider::GetWritableBunch(uint64_t bunch) {
     if (known != writable_bunches_.end()) return known->second;
 
     Common::CheckExpression(engine_ != nullptr, "engine");
-    WritableBunchAccess access;
-    access.Databases = std::make_shared<RankedDatabaseProvider>(engine_, bunch, main_database_);
-    access.BlobReader = CreateMultiFilePositionalReader(place_, bunch);
-    access.ItemsBuffer = std::make_shared<VizOdiziv::ItemsBuffer>(access.Databases->GetConnection(),
-                                                                  kItemsInTransaction);
-    access.BlobWriter = CreateMultiFilePositionalWriter(place_, bunch);
-    return writable_bunches_.emplace(bunch, access).first->second;
+    const BunchAccess access = MakeAccess(
+        std::make_shared<RankedDatabaseProvider>(engine_, bunch, main_database_), place_, bunch);
+    const WritableBunchAccess writable{access,
+                                       std::make_shared<VizOdiziv::ItemsBuffer>(
+                                           access.Databases->GetConnection(), kItemsInTransaction),
+                                       CreateMultiFilePositionalWriter(place_, bunch)};
+    return writable_bunches_.emplace(bunch, writable).first->second;
 }
 
 void BunchProvider::ReleaseWritableBunch(uint64_t bunch) {

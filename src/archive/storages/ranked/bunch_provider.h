@@ -1,15 +1,20 @@
 #pragma once
 
 #include "archive/storages/ranked/blob_files.h"
+#include "archive/storages/ranked/item_reading_database.h"
 #include "archive/storages/ranked/items_buffer.h"
 #include "archive/storages/ranked/ranked_database_provider.h"
 #include "io/generic_cache.h"
+#include "io/lazy_value.h"
 
 namespace VizOdiziv {
+
+using ItemReadingDatabases = CachingRegistry<uint32_t, std::shared_ptr<ItemReadingDatabase>>;
 
 struct BunchAccess {
     std::shared_ptr<RankedDatabaseProvider> Databases;
     std::shared_ptr<PositionalReader> BlobReader;
+    std::shared_ptr<const ItemReadingDatabases> Items;  // the databases by their ranks
 };
 
 struct WritableBunchAccess : BunchAccess {
@@ -17,16 +22,25 @@ struct WritableBunchAccess : BunchAccess {
     std::shared_ptr<PositionalWriter> BlobWriter;
 };
 
-// Gives what belongs to a bunch. The three that were used last stay open, and those that are being
+// Gives what belongs to a bunch. Those that were used last stay open, and those that are being
 // written. Any thread may ask.
 class BunchProvider {
 public:
+    // Each may need six files, for databases and blobs, and a process mostly has 1024. References
+    // may lead to many chains by turns.
+    static constexpr uint64_t kMaxOpenBunches = 130;
+
     // Databases that are written go through the engine; without one nothing is.
     BunchProvider(std::shared_ptr<ArchivePlace> place, std::shared_ptr<Data::Sqlite::Vfs> read_vfs,
                   Data::Database main_database,
                   std::shared_ptr<FileMirroringEngine> engine = nullptr);
 
     BunchAccess GetBunch(uint64_t bunch);  // of one that is being written the same databases
+
+    // Whether the bunch's own databases have something of the backup whose row in the main database
+    // has that id. Nothing if they can't tell: they are gone, damaged or locked. Each answer is
+    // kept.
+    std::optional<bool> HoldsBackup(uint64_t bunch, uint64_t item_id);
 
     WritableBunchAccess GetWritableBunch(uint64_t bunch);
 
@@ -41,8 +55,9 @@ private:
     const Data::Database main_database_;
     const std::shared_ptr<FileMirroringEngine> engine_;
     std::mutex mutex_;
-    GenericCache<uint64_t, BunchAccess> bunches_{3};
+    GenericCache<uint64_t, BunchAccess> bunches_{kMaxOpenBunches};
     std::map<uint64_t, WritableBunchAccess> writable_bunches_;
+    std::map<std::pair<uint64_t, uint64_t>, std::optional<bool>> held_backups_;
 };
 
 }  // namespace VizOdiziv

@@ -52,12 +52,13 @@ std::vector<BunchTimes> ReadBunchTimes(const Database& main_database) {
 // newest bunch or into a newer one, never back.
 class BunchFinder {
 public:
-    explicit BunchFinder(std::vector<BunchTimes> bunches) : bunches_(std::move(bunches)) {
+    BunchFinder(std::vector<BunchTimes> bunches, BunchProvider& provider)
+        : bunches_(std::move(bunches)), provider_(provider) {
         for (size_t i = 0; i != bunches_.size(); ++i) SetNewest(bunches_[i], i + 1);
     }
 
-    std::optional<uint64_t> Find(int64_t time) {
-        if (!IsCurrent(time)) {
+    std::optional<uint64_t> Find(uint64_t item_id, int64_t time, bool has_rows) {
+        if (!IsCurrent(item_id, time, has_rows)) {
             // So each search gets on, however many backups have no bunch.
             if (std::prev(newest_.upper_bound(time))->second <= current_) return {};
             while (!bunches_[current_++].Holds(time)) {
@@ -79,14 +80,26 @@ private:
         if (bunch.Last != kLastTime) newest_.emplace(bunch.Last + 1, behind);
     }
 
-    // A bunch that has shown both its ends is complete if the next one can take over.
-    bool IsCurrent(int64_t time) const {
+    bool IsCurrent(uint64_t item_id, int64_t time, bool has_rows) const {
         if (current_ == 0 || !bunches_[current_ - 1].Holds(time)) return false;
-        const bool can_end = saw_first_ && saw_last_ && current_ != bunches_.size();
-        return !can_end || !bunches_[current_].Holds(time);
+        if (current_ == bunches_.size() || !bunches_[current_].Holds(time)) return true;
+
+        // Both fit. A backup with the first or last time of a bunch is in it, and no bunch ends
+        // before it has shown both. But a deleted one may have had the same time, so where the next
+        // bunch is possible it is asked.
+        const BunchTimes& next = bunches_[current_];
+        const bool can_end = saw_first_ && saw_last_;
+        const bool can_begin = time == next.First || time == next.Last;
+        if (!can_end && !can_begin) return true;
+        const auto is_next = provider_.HoldsBackup(next.Bunch, item_id);
+        if (is_next == true) return false;
+        if (!has_rows) return !can_end || !can_begin;  // nobody can tell, deleted or not
+        if (is_next) return true;
+        return provider_.HoldsBackup(bunches_[current_ - 1].Bunch, item_id).value_or(!can_end);
     }
 
     const std::vector<BunchTimes> bunches_;
+    BunchProvider& provider_;
     size_t current_ = 0;  // its number in the vector, from 1 on; 0 before the first one
     std::map<int64_t, size_t> newest_{{kFirstTime, 0}};  // that holds the times from a key on
     bool saw_first_ = false, saw_last_ = false;          // backups of its first and last time
@@ -156,27 +169,36 @@ std::set<uint32_t> GetBlobRanks(const Database& main_database, uint64_t bunch) {
     return ranks;
 }
 
-std::vector<BackupRecord> ReadBackups(const Database& main_database) {
-    BunchFinder bunches(ReadBunchTimes(main_database));
+std::vector<BackupRecord> ReadBackups(const Database& main_database, BunchProvider& provider) {
+    BunchFinder bunches(ReadBunchTimes(main_database), provider);
     std::vector<BackupRecord> backups;
-    uint64_t last_id = 0;
-    Data::ListLimit list_limit(main_database);
-    const auto command = main_database.CreateCommand(
-        "SELECT itemId, rank, type, backupTime, name FROM {0}.items "
-        "WHERE itemId>0 ORDER BY itemId");
-    for (auto row = command->ExecuteQuery(); row.IsValid(); row.MoveNext()) {
-        const uint64_t id = row.GetInt64(0);
-        CheckIsNew(id > std::exchange(last_id, id));
-        const auto bunch = bunches.Find(row.GetInt64(3));
-        if (!bunch) continue;
-        backups.push_back({*bunch,
-                           id,
-                           static_cast<uint32_t>(row.GetInt32(1)),
-                           {.FullPath = row.GetString(4),
-                            .ItemType = static_cast<uint32_t>(row.GetInt32(2)),
-                            .BackupTime = row.GetInt64(3)}});
-        list_limit.Add(backups.back().Uid.FullPath.size());
+    std::vector<bool> have_rows;  // in the databases of their bunches
+    {
+        Data::ListLimit list_limit(main_database);
+        const auto command = main_database.CreateCommand(
+            "SELECT itemId, rank, type, backupTime, name, "
+            "EXISTS (SELECT 1 FROM {0}.childrenRanks AS c WHERE c.itemId=i.itemId) OR "
+            "EXISTS (SELECT 1 FROM {0}.attributesRanks AS a WHERE a.itemId=i.itemId AND a.rank>0) "
+            "FROM {0}.items AS i WHERE itemId>0 ORDER BY itemId");
+        for (auto row = command->ExecuteQuery(); row.IsValid(); row.MoveNext()) {
+            const uint64_t id = row.GetInt64(0);
+            CheckIsNew(backups.empty() || id > backups.back().ItemId);
+            backups.push_back({0,
+                               id,
+                               static_cast<uint32_t>(row.GetInt32(1)),
+                               {.FullPath = row.GetString(4),
+                                .ItemType = static_cast<uint32_t>(row.GetInt32(2)),
+                                .BackupTime = row.GetInt64(3)}});
+            have_rows.push_back(row.GetBool(5));
+            list_limit.Add(backups.back().Uid.FullPath.size());
+        }
     }
+    // Without the main database's lock: who writes a bunch has that of the bunch, and waits for it.
+    for (size_t i = 0; i != backups.size(); ++i) {
+        BackupRecord& backup = backups[i];
+        backup.Bunch = bunches.Find(backup.ItemId, backup.Uid.BackupTime, have_rows[i]).value_or(0);
+    }
+    std::erase_if(backups, [](const BackupRecord& backup) { return backup.Bunch == 0; });
     return backups;
 }
 
@@ -191,6 +213,7 @@ bool BunchFileExists(ArchivePlace& place, uint64_t bunch) {
 // The first database goes first: without it a bunch counts as deleted, and the next writer deletes
 // what is left of it.
 void DeleteBunches(ArchivePlace& place, const Database& main_database,
+                   const std::vector<BackupRecord>& all_backups,
                    const std::vector<uint64_t>& bunches) {
     for (const uint64_t bunch : bunches) {
         for (uint32_t rank = GetFirstRank(place); rank <= kLastDataRank; ++rank)
@@ -198,13 +221,13 @@ void DeleteBunches(ArchivePlace& place, const Database& main_database,
         for (const uint32_t rank : GetBlobRanks(main_database, bunch))
             DeleteStreamIfExists(place, GetBunchStreamName(bunch, GetRankBlobStreamName(rank)));
     }
-    DeleteBunchRecords(main_database, bunches);
+    DeleteBunchRecords(main_database, all_backups, bunches);
 }
 
-void DeleteBunchRecords(const Database& main_database, const std::vector<uint64_t>& bunches) {
-    const std::vector<BackupRecord> backups = ReadBackups(main_database);
+void DeleteBunchRecords(const Database& main_database, const std::vector<BackupRecord>& all_backups,
+                        const std::vector<uint64_t>& bunches) {
     for (const uint64_t bunch : bunches) {
-        const auto items = std::ranges::equal_range(backups, bunch, {}, &BackupRecord::Bunch);
+        const auto items = std::ranges::equal_range(all_backups, bunch, {}, &BackupRecord::Bunch);
         if (!items.empty())
             for (const char* const sql : {"DELETE FROM {0}.attributes WHERE itemId BETWEEN ? AND ?",
                                           "DELETE FROM {0}.items WHERE itemId BETWEEN ? AND ?"})

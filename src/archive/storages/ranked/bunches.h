@@ -4,7 +4,7 @@
 
 #include "archive/items/item_storage.h"
 #include "archive/places/archive_place.h"
-#include "archive/storages/ranked/db/sqlite_connection.h"
+#include "archive/storages/ranked/bunch_provider.h"
 
 // The bunches of a storage, as its main database lists them. A bunch is a chain of backups, with
 // databases and blob streams of its own. When a new one begins is decided for all storages, in
@@ -32,8 +32,9 @@ struct BackupRecord {
 };
 
 // All backups, in the order in which they were written, which is that of their bunches, too. Those
-// that no bunch holds are left out.
-std::vector<BackupRecord> ReadBackups(const Data::Database& main_database);
+// that no bunch holds are left out. Where the times don't tell which one does, the bunches are
+// asked.
+std::vector<BackupRecord> ReadBackups(const Data::Database& main_database, BunchProvider& bunches);
 
 // In the first layout the place names the single main database by this property, and the databases
 // of a bunch begin with rank 1.
@@ -44,9 +45,12 @@ Common::String GetBunchFileName(ArchivePlace& place, uint64_t bunch);
 bool BunchFileExists(ArchivePlace& place, uint64_t bunch);
 
 // Deletes the streams of the bunches, those that are there, and then all that the main database has
-// of them; or only the latter.
+// of them; or only the latter. All backups are read before: then the bunches can still be asked.
 void DeleteBunches(ArchivePlace& place, const Data::Database& main_database,
+                   const std::vector<BackupRecord>& all_backups,
                    const std::vector<uint64_t>& bunches);
-void DeleteBunchRecords(const Data::Database& main_database, const std::vector<uint64_t>& bunches);
+void DeleteBunchRecords(const Data::Database& main_database,
+                        const std::vector<BackupRecord>& all_backups,
+                        const std::vector<uint64_t>& bunches);
 
 }  // namespace VizOdiziv

@@ -281,7 +281,8 @@ void SqliteHierarchicalItemReader::ReadProperties(uint32_t rank, PropertyTree& p
     const std::lock_guard guard(page_.Mutex);
     PropertiesOfItems& known = page_.Properties[database_rank];
     const auto all = Find(known, [&](const ItemIdRange& items) {
-        return page_.Bunch->GetDatabase(database_rank)->ReadProperties(items, page_.DatabaseRank);
+        return page_.Bunch->GetDatabase(database_rank)
+            ->ReadProperties(items, page_.DatabaseRank, page_.Bunch->GetEncoder());
     });
     const auto found = std::ranges::equal_range(all, rank, {}, &PropertyRecord::Rank);
     if (found.empty()) return ItemReader::ReadProperties(rank, properties);  // throws
@@ -343,7 +344,7 @@ std::vector<ReferenceRecord> SqliteHierarchicalItemReader::ReadReferences(uint64
 
 std::shared_ptr<ItemReader> SqliteHierarchicalItemReader::OpenReference(
     const ReferenceRecord& reference) const {
-    return page_.Bunch->GetResolver()->Resolve(reference.Uid, record_.Uid.BackupTime);
+    return page_.Bunch->GetResolver().Resolve(reference.Uid, record_.Uid.BackupTime);
 }
 
 std::unique_ptr<ItemReaderEnumerator> SqliteHierarchicalItemReader::GetChildren() const {
@@ -427,19 +428,16 @@ void SqliteHierarchicalItemReader::ReadReferenceNames(ChildNames& names) const {
 
 }  // namespace
 
-BunchItems::BunchItems(BunchAccess access, std::shared_ptr<LinkResolver> resolver,
+BunchItems::BunchItems(std::shared_ptr<BunchProvider> bunches, uint64_t bunch,
+                       std::shared_ptr<LinkResolver> resolver,
                        std::optional<uint32_t> archive_version)
-    : access_(std::move(access)),
+    : bunches_(std::move(bunches)),
+      bunch_(bunch),
       resolver_(std::move(resolver)),
-      databases_([this, encoder = HasEncodedPropertyNames(archive_version.value_or(0))
-                                      ? resolver_->GetPropertyNameEncoder()
-                                      : nullptr](uint32_t rank) {
-          return std::make_shared<ItemReadingDatabase>(access_.Databases->GetDatabase(rank),
-                                                       encoder);
-      }) {}
+      has_encoded_names_(HasEncodedPropertyNames(archive_version.value_or(0))) {}
 
-std::shared_ptr<ItemReadingDatabase> BunchItems::GetDatabase(uint32_t rank) const {
-    return databases_.Get(rank);
+const PropertyNameEncoder* BunchItems::GetEncoder() const {
+    return has_encoded_names_ ? resolver_->GetPropertyNameEncoder().get() : nullptr;
 }
 
 std::shared_ptr<ItemReader> CreateSqliteHierarchicalItemReader(std::shared_ptr<BunchItems> bunch,

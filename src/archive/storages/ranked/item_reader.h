@@ -2,29 +2,31 @@
 
 #include "archive/items/readers/reference_resolver.h"
 #include "archive/storages/ranked/bunch_provider.h"
-#include "io/lazy_value.h"
 
 namespace VizOdiziv {
 
-class ItemReadingDatabase;
-
-// What the readers of a bunch's items share. Any thread may use it.
+// A bunch as the readers of its items share it. They may be kept in any number: its files are open
+// only as long as the provider keeps them. Any thread may use it.
 class BunchItems {
 public:
     // Without a version of the archive, or up to 2, names of properties are texts.
-    BunchItems(BunchAccess access, std::shared_ptr<LinkResolver> resolver,
-               std::optional<uint32_t> archive_version);
+    BunchItems(std::shared_ptr<BunchProvider> bunches, uint64_t bunch,
+               std::shared_ptr<LinkResolver> resolver, std::optional<uint32_t> archive_version);
 
-    // Opened when it is asked for first.
-    std::shared_ptr<ItemReadingDatabase> GetDatabase(uint32_t rank) const;
-
-    const std::shared_ptr<PositionalReader>& GetBlobReader() const { return access_.BlobReader; }
-    const std::shared_ptr<LinkResolver>& GetResolver() const { return resolver_; }
+    std::shared_ptr<ItemReadingDatabase> GetDatabase(uint32_t rank) const {
+        return bunches_->GetBunch(bunch_).Items->Get(rank);
+    }
+    std::shared_ptr<PositionalReader> GetBlobReader() const {
+        return bunches_->GetBunch(bunch_).BlobReader;
+    }
+    const LinkResolver& GetResolver() const { return *resolver_; }
+    const PropertyNameEncoder* GetEncoder() const;
 
 private:
-    const BunchAccess access_;
+    const std::shared_ptr<BunchProvider> bunches_;
+    const uint64_t bunch_;
     const std::shared_ptr<LinkResolver> resolver_;
-    const CachingRegistry<uint32_t, std::shared_ptr<ItemReadingDatabase>> databases_;
+    const bool has_encoded_names_;
 };
 
 // A backup, whose row stands in the main database with that id. All below it is read as it is asked

@@ -166,8 +166,8 @@ RecordsOfItems<BlobOfItem> ItemReadingDatabase::ReadBlobs(const ItemIdRange& ite
     return blobs;
 }
 
-PropertiesOfItems ItemReadingDatabase::ReadProperties(const ItemIdRange& items,
-                                                      uint32_t item_rank) {
+PropertiesOfItems ItemReadingDatabase::ReadProperties(const ItemIdRange& items, uint32_t item_rank,
+                                                      const PropertyNameEncoder* encoder) {
     PropertiesOfItems properties;
     std::vector<std::string>& names = properties.Names;
     std::map<uint16_t, uint32_t> known_ids;
@@ -175,10 +175,10 @@ PropertiesOfItems ItemReadingDatabase::ReadProperties(const ItemIdRange& items,
     Data::ListLimit names_limit(database_);
     const auto add_name = [&](const Data::QueryResult& row) {
         const auto index = static_cast<uint32_t>(names.size());
-        if (encoder_) {
+        if (encoder) {
             const auto id = static_cast<uint16_t>(row.GetInt32(2));
             const auto [known, is_new] = known_ids.emplace(id, index);
-            if (is_new) names.push_back(encoder_->GetPropertyName(id));
+            if (is_new) names.push_back(encoder->GetPropertyName(id));
             return known->second;
         }
         const auto [known, is_new] = known_names.emplace(row.GetUtf8String(2), index);

@@ -72,10 +72,7 @@ struct PropertiesOfItems : RecordsOfItems<PropertyRecord> {
 // lists can't be true is FileCorrupted.
 class ItemReadingDatabase {
 public:
-    // The encoder is null in archives that keep the names of properties as texts.
-    ItemReadingDatabase(const Data::Database& database,
-                        std::shared_ptr<PropertyNameEncoder> encoder)
-        : database_(database), encoder_(std::move(encoder)) {}
+    explicit ItemReadingDatabase(const Data::Database& database) : database_(database) {}
 
     // For lists that are made of several answers.
     Data::ListLimit MakeListLimit() const { return Data::ListLimit(database_); }
@@ -98,8 +95,10 @@ public:
     }
     RecordsOfItems<BlobOfItem> ReadBlobs(const ItemIdRange& items);
 
-    // The properties that this database has of items in the database of that rank.
-    PropertiesOfItems ReadProperties(const ItemIdRange& items, uint32_t item_rank);
+    // The properties that this database has of items in the database of that rank. The encoder is
+    // null in archives that keep the names of properties as texts.
+    PropertiesOfItems ReadProperties(const ItemIdRange& items, uint32_t item_rank,
+                                     const PropertyNameEncoder* encoder);
 
 private:
     enum Statement {
@@ -119,7 +118,6 @@ private:
     RecordsOfItems<RankRecord> ReadRanks(Statement statement, const ItemIdRange& items);
 
     const Data::Database database_;
-    const std::shared_ptr<PropertyNameEncoder> encoder_;
     std::array<std::unique_ptr<Data::Command>, StatementCount> commands_;  // null until needed
 };
 

@@ -1,7 +1,12 @@
 #include "archive/storages/ranked/ranked_database_provider.h"
 
+#include <algorithm>
+
+#include "archive/places/messages.h"
 #include "archive/places/stream_names.h"
+#include "archive/storages/ranked/db/sqlite_error.h"
 #include "archive/storages/ranked/local_disk_full.h"
+#include "core/file/messages.h"
 #include "core/text/format.h"
 #include "tasks/messages.h"
 
@@ -9,6 +14,18 @@ namespace VizOdiziv {
 
 using Common::Error;
 using Common::String;
+
+bool IsDatabaseDamage(const Error& error) {
+    constexpr int kSqliteCorrupt = 11, kSqliteNotADatabase = 26;
+    const int result = Data::Sqlite::GetSqliteResultCode(Data::Sqlite::FindSqliteError(error));
+    if ((result & 0xFF) == kSqliteCorrupt || (result & 0xFF) == kSqliteNotADatabase) return true;
+    constexpr uint32_t codes[] = {
+        Messages::FileNotFound.code,        Messages::StreamNotFound.code,
+        Messages::FileCorrupted.code,       Messages::StreamSignatureInvalid.code,
+        Messages::StreamHeaderInvalid.code, Messages::CannotSeekFile.code,
+    };
+    return std::ranges::any_of(codes, [&](uint32_t code) { return !!error.FindByCode(code); });
+}
 
 String GetRankMetaDatabaseName(uint32_t rank) {
     return Common::Format(u"rank_{0}_meta.sqlite", rank);
@@ -38,7 +55,10 @@ Data::Database RankedDatabaseProvider::GetDatabase(uint32_t rank) {
     const String alias = GetBunchStreamName(bunch_, Common::ToUtf16String(rank));
     return UseLocalCopy([&] {
         const String path = engine_ ? engine_->Load(stream_name) : stream_name;
-        return databases_.emplace(rank, AttachDatabase(connection, path, alias)).first->second;
+        const Data::Database database = AttachDatabase(connection, path, alias);
+        // Many may stay open, and who reads hardly comes back to a page of items.
+        if (!engine_) database.ExecuteStatement("PRAGMA {0}.cache_size=-500");
+        return databases_.emplace(rank, database).first->second;
     });
 }
 

@@ -8,6 +8,9 @@
 
 namespace VizOdiziv {
 
+// Whether a database can't be read because of what lies there, and not just now.
+bool IsDatabaseDamage(const Common::Error& error);
+
 Common::String GetRankMetaDatabaseName(uint32_t rank);  // "rank_2_meta.sqlite"
 
 // The stream of a bunch's database: "bunch_12_rank_2_meta.sqlite".

@@ -3,11 +3,9 @@
 #include <algorithm>
 
 #include "archive/items/property_name_encoder.h"
-#include "archive/places/messages.h"
 #include "archive/places/password_errors.h"
 #include "archive/storages/ranked/db/command.h"
 #include "archive/storages/ranked/db/list_limit.h"
-#include "archive/storages/ranked/db/sqlite_error.h"
 #include "archive/storages/ranked/schema.h"
 #include "archive/storages/ranked/storage_root.h"
 #include "core/common/checked_cast.h"
@@ -25,19 +23,6 @@ DeletionPlan MakeChains(const std::vector<BackupRecord>& backups) {
     DeletionPlan chains;
     for (const BackupRecord& backup : backups) chains[backup.Bunch].insert(backup.Uid.BackupTime);
     return chains;
-}
-
-// Whether a database can't be read because of what lies there, and not just now.
-bool IsDamage(const Error& error) {
-    constexpr int kSqliteCorrupt = 11, kSqliteNotADatabase = 26;
-    const int result = Data::Sqlite::GetSqliteResultCode(Data::Sqlite::FindSqliteError(error));
-    if ((result & 0xFF) == kSqliteCorrupt || (result & 0xFF) == kSqliteNotADatabase) return true;
-    constexpr uint32_t codes[] = {
-        Messages::FileNotFound.code,        Messages::StreamNotFound.code,
-        Messages::FileCorrupted.code,       Messages::StreamSignatureInvalid.code,
-        Messages::StreamHeaderInvalid.code, Messages::CannotSeekFile.code,
-    };
-    return std::ranges::any_of(codes, [&](uint32_t code) { return !!error.FindByCode(code); });
 }
 
 class SqliteRankedStorageReader final : public ItemStorageReader {
@@ -211,7 +196,7 @@ BackupTimes ReadReferences(uint64_t bunch, const std::vector<BackupRecord>& all_
             add(ranks, database, "childrenRanks", "SELECT DISTINCT rank FROM {0}.childrenRanks");
         } catch (const Error& error) {
             if (IsIncorrectPasswordError(error)) break;  // the others have the same one
-            if (!IsDamage(error)) throw;
+            if (!IsDatabaseDamage(error)) throw;
             Common::TraceErrorAtLevel3(error);
             for (uint32_t other = kFirstDataRank; other <= kLastDataRank; ++other)
                 ranks.insert(other);

@@ -204,6 +204,7 @@ private:
                       const std::shared_ptr<PropertyNameEncoder>& encoder);
     void CheckNextMainDatabase(const DeletionPlan& plan);
     std::vector<uint64_t> FindOrphans();
+    std::vector<BackupRecord> ListBackups() { return ReadBackups(main_database_, *bunches_); }
     void CheckReferences();
 
     const std::shared_ptr<ArchivePlace> place_;
@@ -290,7 +291,7 @@ bool SqliteRankedStorageWriter::HasBlobBytesBehind(uint64_t end, uint64_t bunch,
     };
     for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank)
         if (has_bytes(rank, 0, std::numeric_limits<int64_t>::max())) return true;
-    const std::vector<BackupRecord> all_backups = ReadBackups(main_database_);
+    const std::vector<BackupRecord> all_backups = ListBackups();
     const auto backups = std::ranges::equal_range(all_backups, bunch, {}, &BackupRecord::Bunch);
     return !backups.empty() && has_bytes(0, backups.front().ItemId, backups.back().ItemId);
 }
@@ -316,7 +317,8 @@ void SqliteRankedStorageWriter::PrepareBunch(uint64_t bunch, const PropertyTree&
         FillPropertyNameEncoding(main_database_, *encoder);
         encoder_ = encoder;
     }
-    if (!BunchFileExists(*place_, bunch)) DeleteBunchRecords(main_database_, {bunch});
+    if (!BunchFileExists(*place_, bunch))
+        DeleteBunchRecords(main_database_, ListBackups(), {bunch});
     InsertBunch(main_database_, bunch);
     CreateBunchRankTables(*bunches_->GetWritableBunch(bunch).Databases, archive_version_);
 }
@@ -331,7 +333,8 @@ void SqliteRankedStorageWriter::CheckNextMainDatabase(const DeletionPlan& plan) 
         const String name = GetRankMetaStreamName(bunch, 0);
         Common::ThrowIfError(place_->CheckDataIntegrity(name));
         ReadBackups(
-            Data::OpenReadOnlyDatabase(name, CreateVfsOverPlace(place_), MakeCancelCheck(place_)));
+            Data::OpenReadOnlyDatabase(name, CreateVfsOverPlace(place_), MakeCancelCheck(place_)),
+            *bunches_);
         return;
     }
 }
@@ -349,9 +352,10 @@ void SqliteRankedStorageWriter::DeleteBackups(const DeletionPlan& plan,
     if (deleted.empty()) return;
     CheckPassword();
     CheckNextMainDatabase(plan);
+    const std::vector<BackupRecord> backups = ListBackups();
     for (const uint64_t bunch : deleted) bunches_->ReleaseWritableBunch(bunch);
     for (const uint64_t bunch : deleted) deleted_backups_.merge(BackupTimes(plan.at(bunch)));
-    DeleteBunches(*place_, main_database_, deleted);
+    DeleteBunches(*place_, main_database_, backups, deleted);
 }
 
 // The bunches that are listed, though their databases of rank 0 are gone.
@@ -366,7 +370,7 @@ std::vector<uint64_t> SqliteRankedStorageWriter::FindOrphans() {
 void SqliteRankedStorageWriter::CheckReferences() {
     if (written_bunch_ == 0 || deleted_backups_.empty()) return;
     for (const int64_t time :
-         ReadReferences(written_bunch_, ReadBackups(main_database_), main_database_, *bunches_))
+         ReadReferences(written_bunch_, ListBackups(), main_database_, *bunches_))
         if (deleted_backups_.contains(time))
             throw Error(Messages::ItemNotResolved, String(kSessionItemName));
 }
@@ -377,13 +381,13 @@ void SqliteRankedStorageWriter::Save() {
         bunches_->ReleaseAllWritableBunches();
         engine_->UploadAll();
     }
-    if (was_deletion_cut_) DeleteBunches(*place_, main_database_, FindOrphans());
+    if (was_deletion_cut_) DeleteBunches(*place_, main_database_, ListBackups(), FindOrphans());
 }
 
 bool SqliteRankedStorageWriter::Close(bool) {
     // In layout 1 no list has to follow what was deleted.
     if (place_->FindStorageProperty(kSqliteRankedMetaProperty)) return false;
-    UseLocalCopy([&] { DeleteBunchRecords(main_database_, FindOrphans()); });
+    UseLocalCopy([&] { DeleteBunchRecords(main_database_, ListBackups(), FindOrphans()); });
 
     // One that failed its check, perhaps because of the network, is unknown to the main database.
     std::set<uint64_t> bunches = ReadListedBunches(*place_);

@@ -14,7 +14,7 @@ public:
         : storage_(storage), resolver_(std::move(resolver)) {}
 
     std::shared_ptr<ItemReader> GetChild(const ItemUid& name) const override {
-        for (const BackupRecord& backup : ReadBackups(storage_.main_database))
+        for (const BackupRecord& backup : ReadBackups(storage_.main_database, *storage_.bunches))
             if (backup.Uid.FullPath == name.FullPath &&
                 (name.BackupTime == 0 || name.BackupTime == backup.Uid.BackupTime) &&
                 storage_.registry->IsActual(backup.Bunch))
@@ -35,38 +35,21 @@ public:
 private:
     std::shared_ptr<ItemReader> OpenBackup(const BackupRecord& backup) const {
         return CreateSessionItemReaderCommonWrapper(
-            CreateSqliteHierarchicalItemReader(GetItems(backup.Bunch), backup.ItemId, backup.Rank,
-                                               backup.Uid),
+            CreateSqliteHierarchicalItemReader(
+                std::make_shared<BunchItems>(storage_.bunches, backup.Bunch, resolver_,
+                                             storage_.archive_version),
+                backup.ItemId, backup.Rank, backup.Uid),
             backup.Bunch, *storage_.place);
     }
 
-    // The backups of a bunch share its statements, as long as the provider keeps its databases.
-    std::shared_ptr<BunchItems> GetItems(uint64_t bunch) const {
-        std::optional<OpenBunch> removed;  // its databases are closed without the lock
-        const std::lock_guard guard(mutex_);
-        const BunchAccess access = storage_.bunches->GetBunch(bunch);
-        const OpenBunch* const known = open_bunches_.Find(bunch);
-        if (known && known->databases == access.Databases) return known->items;
-        auto items = std::make_shared<BunchItems>(access, resolver_, storage_.archive_version);
-        removed = open_bunches_.Put(bunch, {access.Databases, items});
-        return items;
-    }
-
-    struct OpenBunch {
-        std::shared_ptr<RankedDatabaseProvider> databases;
-        std::shared_ptr<BunchItems> items;
-    };
-
     const RankedStorage storage_;
     const std::shared_ptr<LinkResolver> resolver_;
-    mutable std::mutex mutex_;
-    mutable GenericCache<uint64_t, OpenBunch> open_bunches_{3};
 };
 
 }  // namespace
 
 std::vector<BackupRecord> ReadActualBackups(const RankedStorage& storage) {
-    std::vector<BackupRecord> backups = ReadBackups(storage.main_database);
+    std::vector<BackupRecord> backups = ReadBackups(storage.main_database, *storage.bunches);
     std::erase_if(backups, [&](const BackupRecord& backup) {
         return !storage.registry->IsActual(backup.Bunch);
     });

@@ -6,6 +6,7 @@
 
 #include <map>
 
+#include "archive/format/maintenance.h"
 #include "archive/format/reading/files_input_archive.h"
 #include "archive/format/units/archive_file.h"
 #include "archive/format/writing/freed_space.h"
@@ -390,11 +391,13 @@ uint64_t GetUsedSpace(const path& file) {
 
 // The new metadata does not take the place of the old one yet.
 void PrepareConsolidation(const path& folder, uint32_t operation_value) {
+    std::optional<uint64_t> used_size;
+    if (operation_value == kFreeUnusedData)
+        used_size = FreeUnusedData(*OpenStream(folder / "metadata"), *OpenStream(folder / "data"));
     const auto options = MakeOptions();
-    options->SetOperationValue(operation_value);
     Reader reader(folder, options);
     OutputArchive output(OpenStream(folder / "new"), reader.data, reader.input, options, false);
-    Common::ThrowIfError(output.Consolidate());
+    Common::ThrowIfError(output.Consolidate(used_size));
 }
 
 void Consolidate(const path& folder, uint32_t operation_value) {

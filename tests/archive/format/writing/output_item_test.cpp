@@ -381,7 +381,7 @@ TEST_F(OutputItemTest, CopiesTakeOverTheChildrenOfDeletedVersions) {
     Commit();
     {
         OutputArchive consolidated(Open("new"), data, *input, options, false);
-        EXPECT_FALSE(consolidated.Consolidate());
+        EXPECT_FALSE(consolidated.Consolidate({}));
     }
     rename(folder.Path() / "new", folder.Path() / "metadata");
     Reopen();

@@ -46,11 +46,11 @@ struct SelectItemsTest : testing::Test {
     std::shared_ptr<ItemTree> tree = std::make_shared<ItemTree>(TreeItem{
         .Children = {{.Uid = {u"b"},
                       .Properties = Sized(10),
-                      .Children = {{.Uid = {u"2"}, .Properties = Sized(5)},
+                      .Children = {{.Uid = {u"2", 0, 6}, .Properties = Sized(5)},
                                    {.Uid = {u"1"},
                                     .Properties = Sized(20),
                                     .Children = {{.Uid = {u"x/y"}, .Properties = Sized(30)}}}}},
-                     {.Uid = {u"a"},
+                     {.Uid = {u"a", 4},
                       .Properties = Sized(40),
                       .Children = {{}},  // without a name it is never shown
                       .Rank = 7}}});
@@ -223,6 +223,9 @@ TEST_F(SelectItemsTest, FiltersResultsByTheirProperties) {
     };
     EXPECT_EQ(filter(nullptr), "b b/2 b/1 b/1/x\\/y a ");
     EXPECT_EQ(filter(MakeAttributeGreaterPredicate("Size", 20)), "b/1/x\\/y a ");
+    // These are known of every item, whatever was stored.
+    EXPECT_EQ(filter(MakeItemTypePredicate(4)), "a ");
+    EXPECT_EQ(filter(MakeAttributeGreaterPredicate("BackupTime", 5)), "b/2 ");
     EXPECT_EQ(ThrownError([&] { filter(MakeAttributeLessPredicate("Colour", 1)); }).GetMessage(),
               u"The required property 'Colour' is missing.");
 }

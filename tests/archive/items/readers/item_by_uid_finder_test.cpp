@@ -64,15 +64,16 @@ TEST_F(ItemByUidFinderTest, GoesOnFromTheDeepestFolderThatIsOpen) {
 }
 
 TEST_F(ItemByUidFinderTest, KeepsTheFoldersThatAreUsedMost) {
+    constexpr int kFolders = 3100;  // more than it keeps
     TreeItem tree{.Children = {{.Uid = {u"top"}}}};
-    for (int i = 0; i < 200; ++i) {
+    for (int i = 0; i < kFolders; ++i) {
         const Common::String name = Common::Utf16FromUtf8(std::to_string(i));
         const TreeItem folder{.Uid = {name}, .Children = {{.Uid = {u"x"}}}};
         tree.Children[0].Children.push_back(folder);
         tree.Children.push_back({.Uid = {name}, .Children = {folder}});
     }
     OpenTree(std::move(tree));
-    for (int i = 0; i < 200; ++i) {
+    for (int i = 0; i < kFolders; ++i) {
         const Common::String name = Common::Utf16FromUtf8(std::to_string(i));
         EXPECT_TRUE(Find({u"top/" + name + u"/x"}));
         EXPECT_TRUE(Find({name + u"/" + name + u"/x"}));
@@ -107,7 +108,7 @@ TEST_F(ItemByUidFinderTest, FreesItemsWithoutItsLock) {
         ItemByUidFinder& finder;
     };
     root = std::make_shared<Folder>(finder);
-    for (int i = 0; i < 50; ++i) EXPECT_TRUE(Find({Common::ToUtf16String(i) + u"/x"}));
+    for (int i = 0; i < 1100; ++i) EXPECT_TRUE(Find({Common::ToUtf16String(i) + u"/x"}));
     finder.Clear();
 }
 

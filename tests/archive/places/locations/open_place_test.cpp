@@ -121,14 +121,14 @@ protected:
     std::unique_ptr<ArchivePlace> Open(uint32_t mode,
                                        const ArchiveOpenParameters& parameters = {}) {
         return CreateArchivePlaceOverBackupLocationAccessorFactory(
-                   manager_, u"/somewhere", {}, CreateArchiveNullLockFactory(),
-                   CreateDefaultMessengerFactory(),
+                   manager_, u"/somewhere", {}, locks_, CreateDefaultMessengerFactory(),
                    [this](ArchivePlace&, const String& name) { removed_ = name; })
             ->CreateAccessor()
             ->Open(u"site", mode, parameters, CreateStandardCanceller(), nullptr);
     }
 
     ArchiveManager manager_;
+    std::shared_ptr<AppArchiveLockFactory> locks_ = CreateArchiveNullLockFactory();
     String removed_;
 };
 
@@ -180,6 +180,28 @@ TEST_F(PlaceAccessors, TapesHaveOneFileForAnArchive) {
 
     parameters.WriteOptions->CopiesReferencedItems = true;
     EXPECT_EQ(ThrownError([&] { Open(MODE_APPEND, parameters); }).GetCode(), 0x1650014u);
+}
+
+TEST_F(PlaceAccessors, KeepTheLockThatTheyTake) {
+    const TemporaryFolder folder;
+    locks_ = std::make_shared<FolderLocks>(folder.Path());
+    ArchiveOpenParameters tape, new_format;
+    tape.WriteOptions.emplace().TapeOptions.emplace();
+    new_format.OpenFlag = true;
+    EXPECT_TRUE(ThrownError([&] { Open(MODE_READ); })) << "there is no archive";
+    EXPECT_TRUE(locks_->CreateLock(u"site")->TryLock(EXCLUSIVE_LOCK));
+    for (const auto& [is_tape, parameters] :
+         {std::pair(true, tape), {false, {}}, {false, new_format}}) {
+        manager_.IsTape = is_tape;
+        const auto lock = locks_->CreateLock(u"site");
+        for (const uint32_t mode : {MODE_APPEND, MODE_MODIFY, MODE_READ}) {
+            const auto place = Open(mode, parameters);
+            EXPECT_EQ(lock->TryLock(WRITE_LOCK), mode == MODE_READ) << is_tape << mode;
+            lock->Lock(NO_LOCK);
+            EXPECT_FALSE(lock->TryLock(EXCLUSIVE_LOCK)) << is_tape << mode;
+            if (mode == MODE_APPEND) WriteBackup(*place, "text");
+        }
+    }
 }
 
 TEST_F(PlaceAccessors, ServeArchiveDataThatIsOpen) {

@@ -254,6 +254,64 @@ TEST_F(RedundantArchiveData, EndsBehindVolumesThatAreGone) {
     EXPECT_EQ(Read(), "three");
 }
 
+TEST_F(RedundantArchiveData, KeepsTheSpaceOfTheLastTwoCommitsAlone) {
+    constexpr uint64_t kSize = 3 << 20;
+    ASSERT_FALSE(Commit(std::string(kSize, 'a')));
+    ASSERT_FALSE(Commit("two"));
+    std::string expected = streams_->Load(u"site.qxf");
+    {
+        Data data = Open();
+        Write(data, "three");
+        data.FreeOldCommits();
+    }
+    std::fill(expected.begin() + 64, expected.begin() + kSize, '\0');
+    EXPECT_TRUE(streams_->Load(u"site.qxf").starts_with(expected));
+    ExpectCopiesAlike();
+
+    // Holes stay holes in a new copy, but for the first block that is copied.
+    streams_->DeleteStream(u"site_dup.qxf");
+    uint64_t freed = 0;
+    streams_->OnCall = [&](const std::string& call) {
+        const std::string hole = "Free site_dup.qxf ";
+        if (call.starts_with(hole)) freed += std::stoull(call.substr(hole.size()));
+    };
+    ASSERT_FALSE(Commit("four"));
+    streams_->OnCall = nullptr;
+    EXPECT_EQ(freed, kSize - (1 << 20));
+    EXPECT_EQ(Read(), "four");
+    ExpectCopiesAlike();
+
+    // A location may take the request for one to its last volume.
+    streams_ = std::make_shared<MemoryStreams>();
+    streams_->VolumeSize = 10'000;
+    ASSERT_FALSE(Commit(std::string(10'000, 'a')));
+    ASSERT_FALSE(Commit("two"));
+    Data data = Open();
+    Write(data, "three");
+    data.FreeOldCommits();
+    EXPECT_EQ(streams_->Load(u"site.qxf").at(5000), 'a');
+}
+
+// A copy that was cut in its first commit has no end either.
+TEST_F(RedundantArchiveData, IsNotBegunAnewWhenItsLastCommitsAreLost) {
+    ASSERT_FALSE(Commit(std::string(10'000, 'a')));
+    ASSERT_FALSE(Commit("two"));
+    {
+        Data data = Open();
+        Write(data, "three");
+        data.FreeOldCommits();
+    }
+    std::string damaged = streams_->Load(u"site.qxf").substr(0, 9000);
+    for (const size_t lost : {0, 500}) {
+        damaged.append(lost, '\0');
+        for (const Common::String name : {u"site.qxf", u"site_dup.qxf"})
+            streams_->Store(name, damaged);
+        EXPECT_EQ(ThrownError([&] { Read(); }).GetCode(), 0x1650019u);
+        EXPECT_EQ(Commit("four").GetCode(), 0x1650019u);
+        EXPECT_TRUE(streams_->Load(u"site.qxf") == damaged);
+    }
+}
+
 TEST_F(RedundantArchiveData, LeavesTheFilesOfOthersAlone) {
     ASSERT_FALSE(Commit("one"));
     const std::string whole = streams_->Load(u"site.qxf");

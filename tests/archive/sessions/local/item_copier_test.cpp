@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "archive/items/archive_session_info.h"
+#include "archive/items/messages.h"
 #include "archive/items/readers/item_by_uid_finder.h"
 #include "archive/items/readers/reference_properties.h"
 #include "archive/sessions/client/adaptive_compression.h"
@@ -48,12 +49,10 @@ protected:
         info.Encryption = key.Key.empty() ? 0 : 1;
         info.EncryptionKeyInfo = key.Record;
         info.ArchiveVersion = version;
-        Serialization::FlatSerializer record(3, info.RecordVersion, Serialization::Utf8Strings);
-        WriteFields(record, info);
 
         std::shared_ptr<ItemWriter> writer = std::make_shared<TreeItemWriter>(
             backups_, TreeItem{.Uid = {kSessionItemName, kSessionItemType, time}});
-        writer->WriteProperties(0, {{"ArchiveSessionInfo", record.TakeResult()}});
+        writer->WriteProperties(0, {{"ArchiveSessionInfo", EncodeArchiveSessionInfo(info)}});
         if (!key.Key.empty()) writer = CreateEncryptingItemWriter(writer, key.Key);
         if (level != 0) writer = CreateAdaptiveCompressingItemWriter(writer, level);
         writer->AddChild({0,
@@ -130,6 +129,45 @@ TEST_F(ItemCopier, WritesBlobsAsTheArchiveHasThemNow) {
     const auto copier = CreateBlobAdaptingItemCopier(resolver_, MakeParameters(2, key));
     EXPECT_TRUE(copier->IsStoredAlike(int64_t{std::size(kLevels)} + 2));
     EXPECT_TRUE(copier->IsStoredAlike(time + 1)) << "which isn't there";
+}
+
+// A client may have a password, and encrypt nothing.
+TEST_F(ItemCopier, GoesByWhatTheNewBackupTellsOfItself) {
+    const Key key = MakeKey();
+    Add(1, 0);
+    Add(2, 3);
+    Add(3, 0, key);
+    const PropertyTree plain = backups_[0].Properties.at(0),
+                       encrypted = backups_[2].Properties.at(0);
+    Open();
+    const auto create = [&] {
+        return CreateBlobAdaptingItemCopier(resolver_, MakeParameters(2, key));
+    };
+    const auto copy = [&](ItemDataCopier& copier, int64_t time) {
+        return Copy(copier, {u"file", 0, time}, Find(time));
+    };
+
+    auto copier = create();
+    copier->NoteProperties(plain);
+    copier->NoteProperties({{"Size", uint64_t{5}}});
+    EXPECT_TRUE(copier->IsStoredAlike(1));
+    EXPECT_FALSE(copier->IsStoredAlike(2));
+    EXPECT_EQ(ReadFile(copy(*copier, 2), 0, {}), kContent);
+    EXPECT_FALSE(copier->IsStoredAlike(3));
+    EXPECT_EQ(ThrownError([&] { copy(*copier, 3); }).GetCode(), Messages::ItemNotResolved.code)
+        << "the archive is protected";
+
+    copier = create();
+    copier->NoteProperties(encrypted);
+    EXPECT_EQ(ReadFile(copy(*copier, 1), 0, key.Key), kContent);
+
+    // What comes too late may only say the same.
+    for (const bool copies : {false, true}) {
+        copier = create();
+        copies ? void(copy(*copier, 1)) : void(copier->IsStoredAlike(1));
+        for (const PropertyTree& other : {plain, encrypted})
+            EXPECT_EQ(ThrownError([&] { copier->NoteProperties(other); }).GetCode(), 0x15D001Fu);
+    }
 }
 
 TEST_F(ItemCopier, AsksTheBackupThatHasWrittenTheItem) {

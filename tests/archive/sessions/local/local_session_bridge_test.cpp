@@ -274,23 +274,20 @@ TEST_F(LocalSessionBridge, RefusesWhatTheModeDoesNotAllow) {
 
 TEST_F(LocalSessionBridge, CopiesItemsWhoseBlobsALinkWouldShowWrongly) {
     const ArchiveSessionInfo info;  // of a backup that is not compressed
-    Serialization::FlatSerializer record(3, info.RecordVersion, Serialization::Utf8Strings);
-    WriteFields(record, info);
-    storages_[0].Reader = std::make_shared<ItemTree>(
-        TreeItem{.Children = {{.Uid = {kSessionItemName, kSessionItemType, 100},
-                               .Properties = {{0, {{"ArchiveSessionInfo", record.TakeResult()}}}},
-                               .Children = {{.Uid = {u"a", 0, 100}}}}}});
-    const auto batch = std::make_shared<WriteOperationsBatch>();
-    batch->Add(UpdateItemOperation{.Handle = 1, .References = {{u"Session/a", 0, 100}}});
-    batch->Add(CloseItemOperation{1, true});
-
+    storages_[0].Reader = std::make_shared<ItemTree>(TreeItem{
+        .Children = {{.Uid = {kSessionItemName, kSessionItemType, 100},
+                      .Properties = {{0, {{"ArchiveSessionInfo", EncodeArchiveSessionInfo(info)}}}},
+                      .Children = {{.Uid = {u"a", 0, 100}}}}}});
+    const std::string link = "AddChildReference Session Session/a";
     const struct {
         bool shares_blobs, is_uncompressed, is_tape;
         std::string expected;
-    } cases[] = {{true, true, true, "AddChildReference  Session/a"},
-                 {true, false, false, "CreateChild a"},
+        bool has_info = false;  // that it is not compressed, whatever the options say
+    } cases[] = {{true, true, true, link},
+                 {true, false, false, "CreateChild Session/a"},
                  {true, false, true, ""},
-                 {false, false, true, "AddChildReference  Session/a"}};
+                 {true, false, true, link, true},
+                 {false, false, true, link}};
     for (const auto& c : cases) {
         journal_ = {};
         storages_[0].Properties.SharesBlobs = c.shares_blobs;
@@ -298,7 +295,14 @@ TEST_F(LocalSessionBridge, CopiesItemsWhoseBlobsALinkWouldShowWrongly) {
         parameters_.WriteOptions.emplace().IsUncompressed = c.is_uncompressed;
         const auto bridge = Open(MODE_APPEND);
         bridge->OpenStorageItem(storages_[0].Name, 1, nullptr);
-        bridge->PostBatch(std::make_shared<WriteOperationsBatch>(*batch));
+        const auto batch = std::make_shared<WriteOperationsBatch>();
+        batch->Add(CreateItemOperation{2, 1, 0, {kSessionItemName, kSessionItemType, 200}});
+        UpdateItemOperation update{.Handle = 2, .References = {{u"Session/a", 0, 100}}};
+        if (c.has_info)
+            update.Properties = {{0, {{"ArchiveSessionInfo", EncodeArchiveSessionInfo(info)}}}};
+        batch->Add(update);
+        for (const uint64_t item : {2, 1}) batch->Add(CloseItemOperation{item, true});
+        bridge->PostBatch(batch);
         const Error error = ThrownError([&] { bridge->Close(true); });
         if (c.expected.empty())
             EXPECT_TRUE(error.FindByCode(Messages::ItemNotResolved.code));

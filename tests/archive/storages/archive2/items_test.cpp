@@ -88,10 +88,10 @@ protected:
         const auto open = [&](const char* file) {
             return ArchiveApi::OpenArchiveFile(folder_.Path() / file);
         };
-        Common::ThrowIfError(ArchiveApi::CreateConsolidateOperation(open("metadata"), open("data"),
-                                                                    open("~"),
-                                                                    ArchiveApi::kFreeUnusedData)
-                                 ->Execute());
+        ArchiveApi::FreeUnusedData(*open("metadata"), *open("data"));
+        Common::ThrowIfError(
+            ArchiveApi::CreateConsolidateOperation(open("metadata"), open("data"), open("~"))
+                ->Execute());
         rename(folder_.Path() / "~", folder_.Path() / "metadata");
     }
     std::string Describe() { return OpenArchive(folder_.Path()).Describe(); }

@@ -1,10 +1,13 @@
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 
+#include <fstream>
 #include <random>
 
 #include "archive/format/append_archive.h"
 #include "archive/format/messages.h"
+#include "archive/format/read_only_archive.h"
 #include "archive/items/messages.h"
 #include "archive/places/guarded_place.h"
 #include "archive/places/locations/location_stream_accessor.h"
@@ -39,9 +42,11 @@ ArchiveOpenParameters WithPassword(const String& password) {
 class Archive2Storage : public testing::Test {
 protected:
     std::shared_ptr<ArchivePlace> OpenPlace(uint32_t mode) {
-        return CreateThreadSafeArchivePlace(CreateRawStreamArchivePlace(
-            OpenAppArchiveData(name_, streams_, false), streams_, nullptr,
-            FolderLocks(folder_.Path()).CreateLock(name_), mode, false, nullptr));
+        auto lock = FolderLocks(folder_.Path()).CreateLock(name_);
+        lock->Lock(IsReadMode(mode) ? READ_LOCK : WRITE_LOCK);
+        return CreateThreadSafeArchivePlace(
+            CreateRawStreamArchivePlace(OpenAppArchiveData(name_, streams_, false), streams_,
+                                        nullptr, std::move(lock), mode, false, nullptr));
     }
     std::unique_ptr<StorageSession> Open(uint32_t mode) {
         const auto place = OpenPlace(mode);
@@ -343,6 +348,15 @@ TEST_F(Archive2Storage, LeavesMetadataInSeveralVolumesAsItIs) {
     EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2}));
 }
 
+TreeItem MakeLargeBackup(int64_t time, size_t size) {
+    std::mt19937 random(time);
+    std::string bytes(size, '\0');
+    for (char& byte : bytes) byte = char(random());
+    TreeItem backup = MakeBackup(time);
+    backup.Blobs = {{{1, 1}, ToBuffer(bytes.data(), bytes.size())}};
+    return backup;
+}
+
 TEST_F(Archive2Storage, FreesSpaceOnceNobodyReadsIt) {
     const TemporaryFolder archive;
     streams_ = CreateLocationStreamAccessor(OpenFolderLocation(archive.Path()), {});
@@ -354,14 +368,8 @@ TEST_F(Archive2Storage, FreesSpaceOnceNobodyReadsIt) {
     };
     std::vector<TreeItem> backups;
     for (const int64_t time : {1, 2, 3}) {
-        std::mt19937 random(time);
-        std::string bytes(kBlobSize, '\0');
-        for (char& byte : bytes) byte = char(random());
-        backups.push_back(MakeBackup(time));
-        backups.back().Blobs = {{{1, 1}, ToBuffer(bytes.data(), bytes.size())}};
-        const auto session = Open(MODE_APPEND);
-        session->Write(backups.back());
-        session->Commit();
+        backups.push_back(MakeLargeBackup(time, kBlobSize));
+        ASSERT_FALSE(Backup(backups.back()));
     }
 
     auto reader = Open(MODE_READ);
@@ -374,6 +382,44 @@ TEST_F(Archive2Storage, FreesSpaceOnceNobodyReadsIt) {
     ASSERT_FALSE(Delete({2}));
     EXPECT_LT(get_size(), 3 * kBlobSize / 2);
     EXPECT_EQ(Describe(), DescribeBackups({backups.back()}));
+}
+
+struct SmallDisk : TemporaryFolder {
+    const bool is_mounted = mount("test", Path().c_str(), "tmpfs", 0, "size=3m") == 0;
+    ~SmallDisk() {
+        if (is_mounted) umount2(Path().c_str(), MNT_DETACH);
+    }
+};
+
+TEST_F(Archive2Storage, DeletionsMakeRoomOnAFullDisk) {
+    std::vector<TreeItem> backups;
+    for (const int64_t time : {1, 2, 3}) backups.push_back(MakeLargeBackup(time, 1 << 20));
+    for (const bool is_read : {false, true}) {
+        SCOPED_TRACE(is_read);
+        const SmallDisk disk;
+        if (!disk.is_mounted) GTEST_SKIP() << "may not mount here";
+        streams_ = CreateLocationStreamAccessor(OpenFolderLocation(disk.Path()), {});
+        for (const int i : {0, 1}) ASSERT_FALSE(Backup(backups[i]));
+        std::ofstream(disk.Path() / "others") << std::string(3 << 20, 'x');
+        ASSERT_TRUE(Backup(backups[2]).FindByCode(Messages::DiskFull.code));
+
+        auto reader = is_read ? Open(MODE_READ) : nullptr;
+        if (reader) reader->GetResolver()->Find(SessionUid(1));
+        ASSERT_FALSE(Delete({1}));
+        if (reader) {  // the next backup frees it, once nobody reads
+            ASSERT_TRUE(Backup(backups[2]).FindByCode(Messages::DiskFull.code));
+            EXPECT_EQ(reader->Describe(), DescribeBackups(std::vector{backups[0], backups[1]}));
+            reader.reset();
+        }
+        ASSERT_FALSE(Backup(backups[2]));
+        EXPECT_EQ(Describe(), DescribeBackups(std::vector{backups[1], backups[2]}));
+        const auto open = [&](const char16_t* name) {
+            return ArchiveApi::OpenReadStream(
+                std::make_unique<RIFileDelegate>(streams_->OpenStream(name, 0)->OpenForRead()));
+        };
+        EXPECT_FALSE(ArchiveApi::InputArchiveImpl(open(kMetadata), open(kData)).HasDeletedSlices())
+            << "or each backup would look for it";
+    }
 }
 
 }  // namespace

@@ -128,10 +128,10 @@ TEST_F(IncrementalStorageTest, BackupsHaveTheirSizeWithThatInTheBunch) {
     std::vector<TreeItem> backups{MakeTree(10), MakeTree(11)};
     ArchiveSessionInfo first_version;
     first_version.ArchiveVersion = 1;
-    Serialization::FlatSerializer info(3, 7, Serialization::Utf8Strings);
-    WriteFields(info, first_version);
-    const PropertyTree properties{{"SessionId", id}, {"ArchiveSessionInfo", info.TakeResult()}};
+    const PropertyTree properties{{"SessionId", id},
+                                  {"ArchiveSessionInfo", EncodeArchiveSessionInfo(first_version)}};
     for (TreeItem& backup : backups) backup.Properties[258] = properties;
+    backups[1].Properties[258].erase("ArchiveSessionInfo");
     IncrementalArchiveWriter({}).Write(*place, {{1, backups}});
     const uint64_t bunch_size =
         place->GetSize(u"bunch_1_incr_meta") + place->GetSize(u"bunch_1_incr_blob");

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "archive/places/stream_names.h"
+#include "archive/storages/ranked/item_reader.h"
+#include "archive/storages/ranked/schema.h"
 #include "archive/storages/ranked/vfs_over_place.h"
 #include "support/blocked_call.h"
 #include "support/memory_place.h"
@@ -25,17 +27,32 @@ protected:
     BunchProvider provider_{place_, CreateVfsOverPlace(place_), main_database_, engine_};
 };
 
-TEST_F(Bunches, StayOpenWhileTheyAreAmongTheLastThree) {
+TEST_F(Bunches, StayOpenWhileTheyAreAmongTheLast) {
     const auto get = [&](uint64_t bunch) { return provider_.GetBunch(bunch).Databases; };
     const auto first = get(1), second = get(2);
-    get(3);
+    for (uint64_t bunch = 3; bunch <= BunchProvider::kMaxOpenBunches; ++bunch) get(bunch);
     EXPECT_EQ(get(1), first);
-    get(4);
+    get(BunchProvider::kMaxOpenBunches + 1);
     EXPECT_EQ(get(1), first);
     EXPECT_NE(get(2), second);
     provider_.ReleaseWritableBunch(1);  // as before its deletion
     EXPECT_NE(get(1), first);
     EXPECT_EQ(first->GetDatabase(0).GetConnection(), main_database_.GetConnection());
+}
+
+// A session keeps thousands of folders, each perhaps in a chain of its own.
+TEST_F(Bunches, AreNotKeptOpenByReadersOfTheirItems) {
+    CreateBunchRankTables(*provider_.GetWritableBunch(1).Databases, 5);
+    provider_.ReleaseAllWritableBunches();
+    engine_->UploadAll();
+    const BunchItems items({std::shared_ptr<void>(), &provider_}, 1, nullptr, 5);
+    const auto read = [&] { return items.GetDatabase(1)->ReadChildren({1, 0}, 0, 1).size(); };
+    EXPECT_EQ(read(), 0);
+    const std::weak_ptr<RankedDatabaseProvider> databases = provider_.GetBunch(1).Databases;
+    for (uint64_t bunch = 2; bunch <= BunchProvider::kMaxOpenBunches + 1; ++bunch)
+        provider_.GetBunch(bunch);
+    EXPECT_TRUE(databases.expired());
+    EXPECT_EQ(read(), 0);
 }
 
 TEST_F(Bunches, AreStoredOnceTheyAreReleased) {

@@ -5,6 +5,7 @@
 #include "archive/places/stream_names.h"
 #include "archive/storages/ranked/db/command.h"
 #include "archive/storages/ranked/schema.h"
+#include "archive/storages/ranked/vfs_over_place.h"
 #include "core/file/checked_operations.h"
 #include "support/memory_place.h"
 
@@ -40,7 +41,7 @@ protected:
 
     History Read() {
         History history;
-        for (const BackupRecord& backup : ReadBackups(main)) {
+        for (const BackupRecord& backup : ReadBackups(main, bunches)) {
             EXPECT_TRUE(IsSessionItemUid(backup.Uid));
             EXPECT_EQ(backup.Rank, 258);
             if (history.empty() || history.back().first != backup.Bunch)
@@ -57,6 +58,14 @@ protected:
     }
 
     Data::Database main = Data::OpenReadWriteDatabase(u":memory:");
+
+private:
+    // Without databases, so only the times tell.
+    const std::shared_ptr<ArchivePlace> place_ =
+        OpenMemoryPlace(std::make_shared<MemoryStreams>(), MODE_APPEND);
+
+protected:
+    BunchProvider bunches{place_, CreateVfsOverPlace(place_), main};
 };
 
 constexpr int64_t kFirstTime = std::numeric_limits<int64_t>::min();
@@ -94,7 +103,7 @@ TEST_F(BunchesTest, AreDeletedWithTheirOwnBackupsOnly) {
             Write(history);
             for (const auto& [bunch, times] : history) AddBlobRanks(main, bunch, {1, 3});
 
-            DeleteBunchRecords(main, {history[deleted].first, 1000});
+            DeleteBunchRecords(main, ReadBackups(main, bunches), {history[deleted].first, 1000});
             History rest = history;
             rest.erase(rest.begin() + deleted);
             EXPECT_EQ(Read(), rest) << what << ", without " << deleted;
@@ -155,7 +164,7 @@ TEST_F(BunchesTest, LoseTheirMainDatabaseFirst) {
         if (call.starts_with("DeleteStream") && begin != call.npos)
             deleted.push_back(call.substr(begin, call.rfind('_') - begin));
     };
-    DeleteBunches(*place, main, {1});
+    DeleteBunches(*place, main, ReadBackups(main, bunches), {1});
     EXPECT_EQ(deleted,
               std::vector<std::string>({"bunch_1_rank_0_meta.sqlite", "bunch_1_rank_1_meta.sqlite",
                                         "bunch_1_rank_3_meta.sqlite", "bunch_1_rank_2_blob",

@@ -8,8 +8,8 @@
 
 #include "archive/items/readers/item_by_uid_finder.h"
 #include "archive/items/readers/reference_properties.h"
+#include "archive/places/stream_names.h"
 #include "archive/storages/ranked/schema.h"
-#include "core/file/memory_file.h"
 #include "support/item_tree.h"
 #include "support/memory_place.h"
 #include "support/thrown_error.h"
@@ -25,7 +25,7 @@ public:
     explicit Bunch(uint32_t archive_version = 5) : archive_version_(archive_version) {
         CreateMainItemTables(main_database_);
         CreateMainArchiveTables(main_database_, archive_version);
-        CreateBunchRankTables(*databases_, archive_version);
+        CreateBunchRankTables(*access_.Databases, archive_version);
         Write(0, {"INSERT INTO {0}.items VALUES(1,0,-2147483647,100,'Session')"});
         Resolver->GetPropertyNameEncoder()->Register("Size", 3);
         Resolver->GetPropertyNameEncoder()->Register("Owner", 7);
@@ -33,28 +33,32 @@ public:
 
     void Write(uint32_t rank, std::initializer_list<const char*> statements) {
         for (const char* const statement : statements)
-            databases_->GetDatabase(rank).ExecuteStatement(statement);
+            access_.Databases->GetDatabase(rank).ExecuteStatement(statement);
+    }
+
+    void WriteBlobs(uint32_t rank, const std::string& bytes) {
+        access_.BlobWriter->WriteBlock(GetRankBlobStreamName(rank),
+                                       *ToBuffer(bytes.data(), bytes.size()));
+        access_.BlobWriter->Close();
     }
 
     std::shared_ptr<ItemReader> Open() const {
-        const BunchAccess access{databases_, CreatePositionalReaderOverFile(Blobs)};
         return CreateSqliteHierarchicalItemReader(
-            std::make_shared<BunchItems>(access, Resolver, archive_version_), 1, 0,
+            std::make_shared<BunchItems>(bunches_, 1, Resolver, archive_version_), 1, 0,
             {kSessionItemName, kSessionItemType, 100});
     }
 
     const std::shared_ptr<ItemByUidFinder> Finder = std::make_shared<ItemByUidFinder>();
     const std::shared_ptr<LinkResolver> Resolver = std::make_shared<LinkResolver>(Finder);
-    std::shared_ptr<Common::ri_file> Blobs;
 
 private:
     const uint32_t archive_version_;
     const Data::Database main_database_ = Data::OpenReadWriteDatabase(u":memory:");
-    const std::shared_ptr<RankedDatabaseProvider> databases_ =
-        std::make_shared<RankedDatabaseProvider>(
-            std::make_shared<FileMirroringEngine>(
-                OpenMemoryPlace(std::make_shared<MemoryStreams>(), MODE_APPEND_NEW)),
-            1, main_database_);
+    const std::shared_ptr<ArchivePlace> place_ =
+        OpenMemoryPlace(std::make_shared<MemoryStreams>(), MODE_APPEND_NEW);
+    const std::shared_ptr<BunchProvider> bunches_ = std::make_shared<BunchProvider>(
+        place_, nullptr, main_database_, std::make_shared<FileMirroringEngine>(place_));
+    const WritableBunchAccess access_ = bunches_->GetWritableBunch(1);
 };
 
 uint32_t ReadError(const std::function<void()>& read) { return ThrownError(read).GetCode(); }
@@ -185,7 +189,7 @@ TEST(RankedItemReader, FindsChildrenByNameAndOpensNoOthers) {
 TEST(RankedItemReader, ReadsBlobsFromTheirPlaces) {
     Bunch bunch;
     bunch.Write(0, {"INSERT INTO {0}.blobs VALUES(1,1,2,3,4),(1,2,2,7,100),(1,9,0,0,0)"});
-    bunch.Blobs = std::make_shared<Common::buf_ifile>("...blob12", 9);
+    bunch.WriteBlobs(2, "...blob12");
     const auto backup = bunch.Open();
     EXPECT_EQ(backup->GetBlobs(), (std::vector<BlockInfo>{{1, 2}, {2, 2}, {9, 0}}));
     const auto read = [&](uint8_t tag) {

@@ -10,7 +10,6 @@
 #include "archive/storages/ranked/ranked_database_provider.h"
 #include "core/file/messages.h"
 #include "core/process/command.h"
-#include "support/document.h"
 #include "support/memory_place.h"
 #include "support/place_backup.h"
 #include "support/storage_session.h"
@@ -496,6 +495,56 @@ TEST_F(SqliteRankedStorage, RefusesABackupWhoseReferencesAreDeletedMeanwhile) {
     }
 }
 
+// ---- Wrong clocks
+
+// One that goes back twice leaves times that fit both chains: the first two histories have the same
+// main database.
+TEST_F(SqliteRankedStorage, FindsTheChainsOfBackupsWhateverTheClockWas) {
+    const std::vector<std::vector<int64_t>> histories[] = {
+        {{10, 40}, {30, 20, 50}},
+        {{10, 40, 30}, {20, 50}},
+        {{10, 40, 35, 30}, {25, 20, 50}, {15, 48, 45}},
+    };
+    for (const auto& history : histories)
+        for (size_t deleted = 0; deleted <= history.size(); ++deleted) {
+            SCOPED_TRACE(testing::Message() << &history - histories << " " << deleted);
+            streams_ = std::make_shared<MemoryStreams>();
+            std::vector<TreeItem> backups;
+            BackupTimes chain;
+            for (size_t i = 0; i < history.size(); ++i)
+                for (const int64_t time : history[i]) {
+                    TreeItem backup = MakeBackup(time);
+                    const int64_t first = history[i].front();
+                    if (time != first && time % 10 == 5) {  // has all in the main database
+                        backup.Properties.erase(1);
+                        backup.Children = {
+                            {.Uid = {u"Session/file", 0, first}, .IsReference = true}};
+                    }
+                    const uint32_t mode = time == first ? MODE_APPEND_NEW : MODE_APPEND;
+                    StorageSession session(Open(mode), mode);
+                    session.Write(backup);
+                    session.Commit();
+                    if (i == deleted)
+                        chain.insert(time);
+                    else
+                        backups.push_back(backup);
+                }
+            EXPECT_EQ(Delete(chain), chain);
+            EXPECT_EQ(Describe(), DescribeBackups(backups));
+            ASSERT_FALSE(Backup(60));  // forgets what was deleted
+            backups.push_back(MakeBackup(60));
+            EXPECT_EQ(Describe(), DescribeBackups(backups));
+        }
+}
+
+TEST_F(SqliteRankedStorage, TakesTheTimeOfADeletedBackup) {
+    for (const int64_t time : {10, 40, 25}) ASSERT_FALSE(Backup(time));
+    ASSERT_FALSE(Backup(60, MODE_APPEND_NEW));
+    EXPECT_EQ(Delete({10, 25, 40}), BackupTimes({10, 25, 40}));
+    ASSERT_FALSE(Backup(25));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{25, 60}));
+}
+
 // ---- Versions and protection
 
 TEST_F(SqliteRankedStorage, StoresNamesAsTheArchiveBegan) {
@@ -669,62 +718,6 @@ TEST_F(SqliteRankedStorageLayout1, LeadsToNoOtherFile) {
         for (const uint32_t mode : {MODE_READ, MODE_APPEND, MODE_MODIFY})
             EXPECT_TRUE(ThrownError([&] { OpenSqliteRankedStorage(place, mode, {}); })) << mode;
     }
-}
-
-// ---- The document
-
-TEST_F(SqliteRankedStorage, IsReadAsTheDocumentSays) {
-    ASSERT_FALSE(Backup(1));
-    TreeItem backup = MakeBackup(2);
-    backup.Children.push_back({.Uid = {u"Session/file", 0, 1}, .IsReference = true});
-    {
-        StorageSession session(Open(MODE_APPEND_NEW), MODE_APPEND_NEW);
-        session.Write(backup);
-        session.Commit();
-    }
-    const fs::path streams = folder_.Path() / "streams", program = folder_.Path() / "program";
-    fs::create_directory(streams);
-    const auto place = Open(MODE_READ);
-    std::vector<String> names = GetDatabases();
-    for (const uint64_t bunch : {1, 2})
-        for (const uint32_t rank : {1, 2})
-            names.push_back(GetBunchStreamName(bunch, GetRankBlobStreamName(rank)));
-    for (const String& name : names)
-        std::ofstream(streams / Common::Utf8FromUtf16(name)) << ReadStream(*place, name);
-
-    const auto programs =
-        FindBlocks(ReadProjectFile("docs/ranked_storage.md", false), "```python\n");
-    ASSERT_EQ(programs.size(), 1u);
-    std::ofstream(program) << programs[0];
-    std::string output;
-    Common::RunCommandCaptureOutput(
-        output, "python3 " + program.string() + " " + streams.string() + " 2>&1");
-    EXPECT_EQ(output, R"(1
-    TotalSize: 1
-    backup 1: 1
-    TotalSize: 1
-    backup 1: 1
-    blob 1: b'backup 1'
-1/file
-    TotalSize: 1
-    backup 1: 1
-    TotalSize: 1
-    backup 1: 1
-    blob 1: b'backup 1'
-2
-    TotalSize: 2
-    backup 2: 1
-    TotalSize: 2
-    backup 2: 1
-    blob 1: b'backup 2'
-    see Session/file of 1
-2/file
-    TotalSize: 2
-    backup 2: 1
-    TotalSize: 2
-    backup 2: 1
-    blob 1: b'backup 2'
-)");
 }
 
 // ---- Several at once
