@@ -403,7 +403,10 @@ std::unique_ptr<ArchivePlace> CreateMappingArchivePlace(
     uint32_t mode) {
     const bool is_read_only = IsReadMode(mode);
     const auto open = [&] {
-        const uint64_t size = is_read_only && data->Exists() ? data->GetSize() : 0;
+        uint64_t size = 0;
+        Common::TraceExceptionOf([&] {  // the other copy may do
+            if (is_read_only && data->Exists()) size = data->GetSize();
+        });
         try {
             return OpenArchive(accessor, data, archive_name, is_read_only);
         } catch (const Error&) {

@@ -51,6 +51,7 @@ protected:
         };
         commit(String(5000, u'x'));
         commit(u"");
+        commit(u"");
     }
 
     Contents GetFiles() {

@@ -299,7 +299,8 @@ void OutputArchive::Finish() try {
 }
 
 void OutputArchive::TakeBackAfterFailure() {
-    const Error metadata_error = metadata_->GetWriter().Flush(false);  // waits for what is under way
+    // They wait for what is under way.
+    const Error metadata_error = metadata_->GetWriter().Flush(false);
     const Error data_error = data_->GetWriter().Flush(false);
     if (!metadata_error && !data_error) return;
     // What a flush has failed to save may be there all the same, and show the backup. So the

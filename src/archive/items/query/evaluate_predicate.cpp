@@ -53,4 +53,16 @@ bool EvaluatePredicate(const PredicateNode& predicate, const PropertyTree& prope
     return std::visit(PredicateChecker{properties}, predicate);
 }
 
+bool HasAttribute(const PredicateNode& predicate, std::string_view name) {
+    const auto check = [&](const auto& node) {
+        if constexpr (requires { node.Left; })
+            return HasAttribute(*node.Left, name) || HasAttribute(*node.Right, name);
+        else if constexpr (requires { node.Operand; })
+            return HasAttribute(*node.Operand, name);
+        else
+            return node.Attribute == name;
+    };
+    return std::visit(check, predicate);
+}
+
 }  // namespace VizOdiziv

@@ -10,4 +10,7 @@ namespace VizOdiziv {
 // throws.
 bool EvaluatePredicate(const PredicateNode& predicate, const PropertyTree& properties);
 
+// Whether it looks at an attribute of that name.
+bool HasAttribute(const PredicateNode& predicate, std::string_view name);
+
 }  // namespace VizOdiziv

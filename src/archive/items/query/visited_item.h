@@ -27,14 +27,19 @@ using ItemNodeEnumerator = DataEnumerator<ItemNodeData>;
 class DataFilter {
 public:
     DataFilter(Predicate predicate, std::optional<std::set<uint32_t>> ranks)
-        : predicate_(std::move(predicate)), ranks_(std::move(ranks)) {}
+        : predicate_(std::move(predicate)),
+          ranks_(std::move(ranks)),
+          needs_uid_(predicate_ && (HasAttribute(*predicate_, "ItemType") ||
+                                    HasAttribute(*predicate_, "BackupTime"))) {}
 
     bool operator()(const ItemReader& item) const {
         if (!predicate_) return true;
         PropertyTree properties = GatherItemProperties(item, ranks_);
-        const ItemUid uid = item.GetUid();
-        properties.try_emplace("ItemType", uint64_t{uid.ItemType});
-        properties.try_emplace("BackupTime", static_cast<uint64_t>(uid.BackupTime));
+        if (needs_uid_) {
+            const ItemUid uid = item.GetUid();
+            properties.try_emplace("ItemType", uint64_t{uid.ItemType});
+            properties.try_emplace("BackupTime", static_cast<uint64_t>(uid.BackupTime));
+        }
         return EvaluatePredicate(*predicate_, properties);
     }
     bool operator()(const ItemNodeData& item) const { return (*this)(*item.Reader); }
@@ -42,6 +47,7 @@ public:
 private:
     Predicate predicate_;
     std::optional<std::set<uint32_t>> ranks_;
+    bool needs_uid_;
 };
 
 }  // namespace VizOdiziv

@@ -99,9 +99,9 @@ public:
         const uint64_t start = SeekRel(0);
         RioFileDelegate::Write(buffer, size, count);
         const auto* const bytes = static_cast<const char*>(buffer);
-        if (HasError() || !std::all_of(bytes, bytes + count, [](char byte) { return byte == 0; }))
-            return;
-        Common::SdatIoctlRequest hole(start, count);
+        const auto is_zero = [](char byte) { return byte == 0; };
+        if (HasError() || count <= kKeptSize || !std::all_of(bytes, bytes + count, is_zero)) return;
+        Common::SdatIoctlRequest hole(start + kKeptSize, count - kKeptSize);
         IOCTL(hole);
         SetError({});
     }
@@ -319,7 +319,7 @@ void AppArchiveDataWithRedundancy::DeleteVolumes(const VolumeFilter& is_unused) 
 void AppArchiveDataWithRedundancy::FreeOldCommits() {
     uint64_t start = copies_[0].end;
     const std::shared_ptr<ri_file> commits = copies_[0].data->OpenForRead();
-    for (int i = 0; i != 2; ++i) {
+    for (int i = 0; i != 3; ++i) {
         const auto end = FindLastStreamEnd(*commits, start - std::min<uint64_t>(start, 1), start);
         if (!end || end->description.DataSize == 0) return;  // the oldest ends don't tell it
         start = end->payload_size - end->description.DataSize;

@@ -39,9 +39,10 @@ public:
     uint64_t GetSize() override;  // of both
     void DeleteVolumes(const VolumeFilter& is_unused) override;
 
-    // Makes a hole of what lies before the last two commits, after this object has made one. The
-    // last but one may be needed by those who are just opening the archive. A copy that is cut into
-    // volumes stays as it is.
+    // Makes a hole of what lies before the last three commits, after this object has made one. The
+    // last but one may be needed by those who are just opening the archive. And a share that
+    // flushes late may lose the last two in a power cut, a backup and the deletion that came with
+    // it. A copy that is cut into volumes stays as it is.
     void FreeOldCommits();
 
     void DeleteSecondCopy() { Delete(copies_[1]); }

@@ -52,13 +52,15 @@ std::vector<BunchTimes> ReadBunchTimes(const Database& main_database) {
 // newest bunch or into a newer one, never back.
 class BunchFinder {
 public:
-    BunchFinder(std::vector<BunchTimes> bunches, BunchProvider& provider)
-        : bunches_(std::move(bunches)), provider_(provider) {
+    BunchFinder(const Database& main_database, BunchProvider& provider)
+        : main_database_(main_database),
+          provider_(provider),
+          bunches_(ReadBunchTimes(main_database)) {
         for (size_t i = 0; i != bunches_.size(); ++i) SetNewest(bunches_[i], i + 1);
     }
 
-    std::optional<uint64_t> Find(uint64_t item_id, int64_t time, bool has_rows) {
-        if (!IsCurrent(item_id, time, has_rows)) {
+    std::optional<uint64_t> Find(uint64_t item_id, int64_t time) {
+        if (!IsCurrent(item_id, time)) {
             // So each search gets on, however many backups have no bunch.
             if (std::prev(newest_.upper_bound(time))->second <= current_) return {};
             while (!bunches_[current_++].Holds(time)) {
@@ -80,7 +82,17 @@ private:
         if (bunch.Last != kLastTime) newest_.emplace(bunch.Last + 1, behind);
     }
 
-    bool IsCurrent(uint64_t item_id, int64_t time, bool has_rows) const {
+    // Whether the databases of its bunch have something of the backup.
+    bool HasRows(uint64_t item_id) const {
+        return main_database_
+            .CreateCommand(
+                "SELECT 1 FROM {0}.childrenRanks WHERE itemId=?1 UNION ALL "
+                "SELECT 1 FROM {0}.attributesRanks WHERE itemId=?1 AND rank>0")
+            ->ExecuteQuery(item_id)
+            .IsValid();
+    }
+
+    bool IsCurrent(uint64_t item_id, int64_t time) const {
         if (current_ == 0 || !bunches_[current_ - 1].Holds(time)) return false;
         if (current_ == bunches_.size() || !bunches_[current_].Holds(time)) return true;
 
@@ -93,13 +105,14 @@ private:
         if (!can_end && !can_begin) return true;
         const auto is_next = provider_.HoldsBackup(next.Bunch, item_id);
         if (is_next == true) return false;
-        if (!has_rows) return !can_end || !can_begin;  // nobody can tell, deleted or not
+        if (!HasRows(item_id)) return !can_end || !can_begin;  // nobody can tell, deleted or not
         if (is_next) return true;
         return provider_.HoldsBackup(bunches_[current_ - 1].Bunch, item_id).value_or(!can_end);
     }
 
-    const std::vector<BunchTimes> bunches_;
+    const Database main_database_;
     BunchProvider& provider_;
+    const std::vector<BunchTimes> bunches_;
     size_t current_ = 0;  // its number in the vector, from 1 on; 0 before the first one
     std::map<int64_t, size_t> newest_{{kFirstTime, 0}};  // that holds the times from a key on
     bool saw_first_ = false, saw_last_ = false;          // backups of its first and last time
@@ -170,16 +183,13 @@ std::set<uint32_t> GetBlobRanks(const Database& main_database, uint64_t bunch) {
 }
 
 std::vector<BackupRecord> ReadBackups(const Database& main_database, BunchProvider& provider) {
-    BunchFinder bunches(ReadBunchTimes(main_database), provider);
+    BunchFinder bunches(main_database, provider);
     std::vector<BackupRecord> backups;
-    std::vector<bool> have_rows;  // in the databases of their bunches
     {
         Data::ListLimit list_limit(main_database);
         const auto command = main_database.CreateCommand(
-            "SELECT itemId, rank, type, backupTime, name, "
-            "EXISTS (SELECT 1 FROM {0}.childrenRanks AS c WHERE c.itemId=i.itemId) OR "
-            "EXISTS (SELECT 1 FROM {0}.attributesRanks AS a WHERE a.itemId=i.itemId AND a.rank>0) "
-            "FROM {0}.items AS i WHERE itemId>0 ORDER BY itemId");
+            "SELECT itemId, rank, type, backupTime, name FROM {0}.items "
+            "WHERE itemId>0 ORDER BY itemId");
         for (auto row = command->ExecuteQuery(); row.IsValid(); row.MoveNext()) {
             const uint64_t id = row.GetInt64(0);
             CheckIsNew(backups.empty() || id > backups.back().ItemId);
@@ -189,15 +199,12 @@ std::vector<BackupRecord> ReadBackups(const Database& main_database, BunchProvid
                                {.FullPath = row.GetString(4),
                                 .ItemType = static_cast<uint32_t>(row.GetInt32(2)),
                                 .BackupTime = row.GetInt64(3)}});
-            have_rows.push_back(row.GetBool(5));
             list_limit.Add(backups.back().Uid.FullPath.size());
         }
     }
     // Without the main database's lock: who writes a bunch has that of the bunch, and waits for it.
-    for (size_t i = 0; i != backups.size(); ++i) {
-        BackupRecord& backup = backups[i];
-        backup.Bunch = bunches.Find(backup.ItemId, backup.Uid.BackupTime, have_rows[i]).value_or(0);
-    }
+    for (BackupRecord& backup : backups)
+        backup.Bunch = bunches.Find(backup.ItemId, backup.Uid.BackupTime).value_or(0);
     std::erase_if(backups, [](const BackupRecord& backup) { return backup.Bunch == 0; });
     return backups;
 }

@@ -387,7 +387,8 @@ void SqliteRankedStorageWriter::Save() {
 bool SqliteRankedStorageWriter::Close(bool) {
     // In layout 1 no list has to follow what was deleted.
     if (place_->FindStorageProperty(kSqliteRankedMetaProperty)) return false;
-    UseLocalCopy([&] { DeleteBunchRecords(main_database_, ListBackups(), FindOrphans()); });
+    if (const auto orphans = FindOrphans(); !orphans.empty())
+        UseLocalCopy([&] { DeleteBunchRecords(main_database_, ListBackups(), orphans); });
 
     // One that failed its check, perhaps because of the network, is unknown to the main database.
     std::set<uint64_t> bunches = ReadListedBunches(*place_);

@@ -254,14 +254,15 @@ TEST_F(RedundantArchiveData, EndsBehindVolumesThatAreGone) {
     EXPECT_EQ(Read(), "three");
 }
 
-TEST_F(RedundantArchiveData, KeepsTheSpaceOfTheLastTwoCommitsAlone) {
+TEST_F(RedundantArchiveData, KeepsTheSpaceOfTheLastThreeCommitsAlone) {
     constexpr uint64_t kSize = 3 << 20;
     ASSERT_FALSE(Commit(std::string(kSize, 'a')));
     ASSERT_FALSE(Commit("two"));
+    ASSERT_FALSE(Commit("three"));
     std::string expected = streams_->Load(u"site.qxf");
     {
         Data data = Open();
-        Write(data, "three");
+        Write(data, "four");
         data.FreeOldCommits();
     }
     std::fill(expected.begin() + 64, expected.begin() + kSize, '\0');
@@ -275,10 +276,10 @@ TEST_F(RedundantArchiveData, KeepsTheSpaceOfTheLastTwoCommitsAlone) {
         const std::string hole = "Free site_dup.qxf ";
         if (call.starts_with(hole)) freed += std::stoull(call.substr(hole.size()));
     };
-    ASSERT_FALSE(Commit("four"));
+    ASSERT_FALSE(Commit("five"));
     streams_->OnCall = nullptr;
-    EXPECT_EQ(freed, kSize - (1 << 20));
-    EXPECT_EQ(Read(), "four");
+    EXPECT_EQ(freed, kSize - (1 << 20) - 2 * 64);
+    EXPECT_EQ(Read(), "five");
     ExpectCopiesAlike();
 
     // A location may take the request for one to its last volume.
@@ -286,8 +287,9 @@ TEST_F(RedundantArchiveData, KeepsTheSpaceOfTheLastTwoCommitsAlone) {
     streams_->VolumeSize = 10'000;
     ASSERT_FALSE(Commit(std::string(10'000, 'a')));
     ASSERT_FALSE(Commit("two"));
+    ASSERT_FALSE(Commit("three"));
     Data data = Open();
-    Write(data, "three");
+    Write(data, "four");
     data.FreeOldCommits();
     EXPECT_EQ(streams_->Load(u"site.qxf").at(5000), 'a');
 }
@@ -296,9 +298,10 @@ TEST_F(RedundantArchiveData, KeepsTheSpaceOfTheLastTwoCommitsAlone) {
 TEST_F(RedundantArchiveData, IsNotBegunAnewWhenItsLastCommitsAreLost) {
     ASSERT_FALSE(Commit(std::string(10'000, 'a')));
     ASSERT_FALSE(Commit("two"));
+    ASSERT_FALSE(Commit("three"));
     {
         Data data = Open();
-        Write(data, "three");
+        Write(data, "four");
         data.FreeOldCommits();
     }
     std::string damaged = streams_->Load(u"site.qxf").substr(0, 9000);
