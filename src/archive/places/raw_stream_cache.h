@@ -15,7 +15,8 @@ namespace VizOdiziv {
 //     archives/smb/server/share/site.qxf.meta_counter.dat  u32, the next of these numbers
 //     archives/smb/server/share/archive_cache.config       asks for it with <enable-dump/>
 //
-// Without a location nothing is cached. Any thread may call it.
+// Which streams have one tells raw_stream_place.h. Without a location nothing is cached. Any thread
+// may call it.
 class RawStreamCache {
 public:
     explicit RawStreamCache(const Common::String& location_uri);

@@ -5,6 +5,7 @@
 #include "archive/items/item_writer.h"
 
 // Blobs that are stored in another form than their users see. All else of an item stays as it is.
+// Which form that is tells the backup's "ArchiveSessionInfo": archive/items/archive_session_info.h.
 namespace VizOdiziv {
 
 // Used by several threads at once.
