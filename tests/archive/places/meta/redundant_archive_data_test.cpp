@@ -38,6 +38,16 @@ protected:
         });
     }
 
+    // Four commits, the first of which is 10,000 bytes long and given back if that can be.
+    void FreeFirstCommit() {
+        for (const std::string& text :
+             {std::string(10'000, 'a'), std::string("two"), std::string("three")})
+            ASSERT_FALSE(Commit(text));
+        Data data = Open();
+        Write(data, "four");
+        data.FreeOldCommits();
+    }
+
     // The last commit, or nothing without an archive.
     std::string Read() {
         Data data = Open(true);
@@ -285,25 +295,13 @@ TEST_F(RedundantArchiveData, KeepsTheSpaceOfTheLastThreeCommitsAlone) {
     // A location may take the request for one to its last volume.
     streams_ = std::make_shared<MemoryStreams>();
     streams_->VolumeSize = 10'000;
-    ASSERT_FALSE(Commit(std::string(10'000, 'a')));
-    ASSERT_FALSE(Commit("two"));
-    ASSERT_FALSE(Commit("three"));
-    Data data = Open();
-    Write(data, "four");
-    data.FreeOldCommits();
+    FreeFirstCommit();
     EXPECT_EQ(streams_->Load(u"site.qxf").at(5000), 'a');
 }
 
 // A copy that was cut in its first commit has no end either.
 TEST_F(RedundantArchiveData, IsNotBegunAnewWhenItsLastCommitsAreLost) {
-    ASSERT_FALSE(Commit(std::string(10'000, 'a')));
-    ASSERT_FALSE(Commit("two"));
-    ASSERT_FALSE(Commit("three"));
-    {
-        Data data = Open();
-        Write(data, "four");
-        data.FreeOldCommits();
-    }
+    FreeFirstCommit();
     std::string damaged = streams_->Load(u"site.qxf").substr(0, 9000);
     for (const size_t lost : {0, 500}) {
         damaged.append(lost, '\0');
