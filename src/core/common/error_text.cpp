@@ -15,7 +15,7 @@ String ToHex(uint64_t number) {
 }
 
 void AppendLine(String& text, const String& label, const String& value) {
-    text += u"\n| " + label + u": " + Indent(value);
+    text += u"\n| " + Indent(label + u": " + value);
 }
 
 String GetText(const ErrorParameter& parameter) {
@@ -46,9 +46,13 @@ void AppendRecord(String& text, const Error& error) {
 
 String Indent(const String& text) {
     String indented;
-    for (const char16_t unit : text) {
-        indented += unit;
-        if (unit == u'\n' || unit == u'\r') indented += u"| ";
+    for (size_t i = 0; i < text.size(); ++i) {
+        const char16_t unit = text[i];
+        const bool is_control = unit < 0x20 || (unit >= 0x7F && unit <= 0x9F);
+        // A carriage return alone would let a terminal write over the line.
+        const bool ends_line = unit == u'\n' || (unit == u'\r' && text[i + 1] == u'\n');
+        indented += is_control && !ends_line && unit != u'\t' ? u'?' : unit;
+        if (unit == u'\n') indented += u"| ";
     }
     return indented;
 }

@@ -9,7 +9,8 @@ namespace Common {
 String ErrorToText(const Error& error);
 
 // Puts the further lines of a text behind a margin, "| ", so that none of them looks like an event
-// of the log, whoever wrote the text.
+// of the log, whoever wrote the text. Other control characters but tabs become "?": a terminal that
+// shows the log would obey them.
 String Indent(const String& text);
 
 // Makes an error an argument of Format.

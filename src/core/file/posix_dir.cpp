@@ -9,9 +9,11 @@
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
+#include <thread>
 
 #include "agent/file_access.h"
 #include "core/file/file_backup.h"
@@ -23,6 +25,9 @@
 #include "core/file/posix_iterator.h"
 
 namespace Common {
+
+using namespace std::chrono_literals;
+
 namespace {
 
 bool IsInside(const std::string& path, const std::string& directory) {
@@ -48,14 +53,27 @@ bool IsFifo(int descriptor) {
     return fstat(descriptor, &status) == 0 && S_ISFIFO(status.st_mode);
 }
 
-// Opens a file that is there, to read or write it.
+// Opens a file that is there, to read or write it. Users can hold a lease on each of their files,
+// and the system would wait 45 s for it. The first try tells the holder, who gives it up at once if
+// he means no harm.
 int OpenHeld(const Descriptor& entry, int flags) {
-    if (!entry) return -1;
-    if (IsFifo(entry.Get())) {
+    struct stat status;
+    if (!entry || fstat(entry.Get(), &status) != 0) return -1;
+    if (S_ISFIFO(status.st_mode)) {
         errno = EOPNOTSUPP;
         return -1;
     }
-    return LinuxExOpen(PathOf(entry).c_str(), (flags & ~O_NOFOLLOW) | O_CLOEXEC, 0);
+    const std::string path = PathOf(entry);
+    flags = (flags & ~O_NOFOLLOW) | O_CLOEXEC;
+    if (!S_ISREG(status.st_mode)) return LinuxExOpen(path.c_str(), flags, 0);
+
+    int file;
+    const auto end = std::chrono::steady_clock::now() + 2s;
+    while ((file = LinuxExOpen(path.c_str(), flags | O_NONBLOCK, 0)) == -1 &&
+           errno == EWOULDBLOCK && std::chrono::steady_clock::now() < end)
+        std::this_thread::sleep_for(20ms);
+    if (file != -1) fcntl(file, F_SETFL, flags);  // some files of /proc would heed it in reads
+    return file;
 }
 
 // A file that grows beyond the size limit then fails to, instead of ending the process.

@@ -20,15 +20,14 @@ struct MergeItem {
 };
 
 // By their names in upper case: readers don't tell them apart by case, either.
-std::map<String, MergeItem> CollectMergeItems(std::string_view tag_name, const MergeItem& parents) {
+std::map<String, MergeItem> CollectMergeItems(Sort sort, const MergeItem& parents) {
     std::map<String, MergeItem> items;
     for (const auto version : {&MergeItem::original, &MergeItem::current, &MergeItem::on_disk}) {
         if (!(parents.*version)) continue;
         for (const auto& child : (parents.*version)->Children) {
-            const auto name = child->Attributes.find(kNameAttribute);
-            if (child->Name != tag_name || name == child->Attributes.end()) continue;
+            if (SortOf(*child) != sort) continue;
             // Of two with one name the first counts, as for readers.
-            const xml_tag*& entry = items[ToUpper(name->second)].*version;
+            const xml_tag*& entry = items[ToUpper(child->GetAttribute(kNameAttribute))].*version;
             if (!entry) entry = child.get();
         }
     }
@@ -40,13 +39,13 @@ std::unique_ptr<xml_tag> MakeSameTag(const xml_tag& tag) {
 }
 
 void Merge(const MergeItem& parents, const std::set<const xml_tag*>& written, xml_tag& result) {
-    for (const auto& [id, value] : CollectMergeItems(kValueTag, parents)) {
+    for (const auto& [id, value] : CollectMergeItems(Sort::VALUE, parents)) {
         const bool is_set_here = written.contains(value.current) || value.IsNew();
         const xml_tag* chosen = is_set_here ? value.current : value.on_disk;
         if (chosen && !value.IsRemovedHere())
             SetStoredValue(result.AddChild(MakeSameTag(*chosen)), GetStoredValue(*chosen));
     }
-    for (const auto& [id, key] : CollectMergeItems(kKeyTag, parents)) {
+    for (const auto& [id, key] : CollectMergeItems(Sort::KEY, parents)) {
         if (key.IsRemovedHere()) continue;
         auto merged = MakeSameTag(key.on_disk ? *key.on_disk : *key.current);
         Merge(key, written, *merged);
@@ -54,7 +53,7 @@ void Merge(const MergeItem& parents, const std::set<const xml_tag*>& written, xm
         if (!key.IsRemovedOnDisk() || !merged->Children.empty()) result.AddChild(std::move(merged));
     }
     std::ranges::sort(result.Children, {}, [](const auto& child) {
-        return std::pair(child->Name == kKeyTag, child->GetAttribute(kNameAttribute));
+        return std::pair(SortOf(*child) == Sort::KEY, child->GetAttribute(kNameAttribute));
     });
 }
 

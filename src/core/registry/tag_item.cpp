@@ -28,7 +28,7 @@ public:
     void Next() override { ++index_; }
     bool IsValid() override { return index_ < tag_.Children.size(); }
     String GetName() override { return GetTag().GetAttribute(kNameAttribute); }
-    Sort GetSort() override { return GetTag().Name == kValueTag ? Sort::VALUE : Sort::KEY; }
+    Sort GetSort() override { return SortOf(GetTag()); }
     std::unique_ptr<Item> GetItem() override {
         return std::make_unique<TagItem>(GetTag(), document_);
     }

@@ -11,6 +11,8 @@
 //         <value name="Port" type="Tdword">"9876"</value>    its values, by name
 //         <key name="Proxy">                                 its subkeys, by name
 //             ...                                            values, then subkeys, of any depth
+//
+// People write key files, too: any element but "value" is a key. What has no name has an empty one.
 namespace Common::Registry {
 
 inline constexpr char kRegistryTag[] = "registry";
@@ -18,6 +20,8 @@ inline constexpr char kKeyTag[] = "key";
 inline constexpr char kValueTag[] = "value";
 inline constexpr char kNameAttribute[] = "name";
 inline constexpr char kTypeAttribute[] = "type";
+
+inline Sort SortOf(const xml_tag& tag) { return tag.Name == kValueTag ? Sort::VALUE : Sort::KEY; }
 
 std::unique_ptr<xml_tag> MakeNamedTag(std::string_view tag_name, const String& name);
 StoredValue GetStoredValue(const xml_tag& value);
@@ -34,7 +38,7 @@ struct KeyDocument {
     std::vector<std::unique_ptr<xml_tag>> removed;
 };
 
-// An element of a key file: the root or a "key" as a key, a "value" as a value.
+// An element of a key file, as a key or value.
 class TagItem final : public Item {
 public:
     TagItem(xml_tag& tag, KeyDocument& document) : tag_(tag), document_(document) {}

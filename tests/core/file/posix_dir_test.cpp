@@ -3,12 +3,15 @@
 #include <gmock/gmock.h>
 
 #include <functional>
+#include <future>
 
+#include "core/file/posix_file.h"
 #include "core/file/posix_folder.h"
 
 namespace Common {
 namespace {
 
+using namespace std::chrono_literals;
 using testing::StrEq;
 
 class PosixDir : public PosixFolder {
@@ -131,6 +134,23 @@ TEST_F(PosixDir, OpensALockedFileOnlyShared) {
     }
     EXPECT_EQ(Shell("cat x"), "0123\n") << "the file was emptied without the lock";
     EXPECT_NE(dir_->OpenIO(u"x", kShared), nullptr);
+}
+
+// The kernel waits 45 s for a holder who keeps it, and then takes it away.
+TEST_F(PosixDir, WaitsForALeaseOnlyAMoment) {
+    Shell("touch x");
+    signal(SIGIO, SIG_IGN);  // which tells the holder
+    const Descriptor holder(open((path_ + "/x").c_str(), O_RDWR));
+    if (fcntl(holder.Get(), F_SETLEASE, F_WRLCK) != 0) GTEST_SKIP() << "no leases here";
+    EXPECT_EQ(dir_->OpenI(u"x", kShared), nullptr);
+    EXPECT_EQ(TakeCode(), Messages::CannotOpenFile.code);
+
+    auto opening = std::async([&] { return dir_->OpenI(*dir_->GetIterator(), kShared); });
+    EXPECT_EQ(opening.wait_for(100ms), std::future_status::timeout);
+    fcntl(holder.Get(), F_SETLEASE, F_UNLCK);
+    const auto file = opening.get();
+    ASSERT_NE(file, nullptr);
+    EXPECT_FALSE(fcntl(dynamic_cast<posix_file&>(*file).GetDescriptor(), F_GETFL) & O_NONBLOCK);
 }
 
 TEST_F(PosixDir, RefusesNamesThatNoFileCanHave) {

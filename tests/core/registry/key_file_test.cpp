@@ -360,11 +360,27 @@ TEST_F(KeyFile, TakesTheFirstOfTwoValuesWithOneName) {
     EXPECT_FALSE(Write(u"Net", u"x", u"new"));
     EXPECT_EQ(Read(u"Net", u"x"), RegistryValue(u"new"));
 
-    WriteFile("Net.config", "<registry name='Net'><value name='x'/><value name='X'/></registry>");
+    WriteFile("Net.config",
+              "<registry name='Net'><value name='x'/><value name='X'/><key name='p'/><key name='P'/>"
+              "</registry>");
     std::unique_ptr<RegKey> key;
     ASSERT_FALSE(OpenKey()->OpenSubkey(u"Net", key));
     EXPECT_FALSE(key->DeleteValue(u"x"));
-    EXPECT_EQ(Shell("grep -c value Net.config"), "0\n") << "none is left to be found";
+    EXPECT_FALSE(key->DeleteSubkey(u"p"));
+    EXPECT_EQ(Shell("grep -c -e value -e key Net.config"), "0\n") << "none is left to be found";
+}
+
+TEST_F(KeyFile, KeepsAllThatReadersTakeForAnEntry) {
+    WriteFile("Net.config",
+              "<registry name='Net'><k name='p'><q name='r'><value name='x' type='TString'>deep"
+              "</value></q></k><value type='TString'>nameless</value></registry>");
+    EXPECT_FALSE(Write(u"Net", u"y", u"1"));
+    EXPECT_FALSE(Write(u"Net\\p", u"z", u"2"));
+    EXPECT_EQ(Shell("xmllint --xpath '/registry//@name' Net.config"),
+              " name=\"Net\"\n name=\"\"\n name=\"y\"\n name=\"p\"\n name=\"z\"\n"
+              " name=\"r\"\n name=\"x\"\n");
+    EXPECT_EQ(Read(u"Net", u""), RegistryValue(u"nameless"));
+    EXPECT_EQ(Read(u"Net\\p\\r", u"x"), RegistryValue(u"deep"));
 }
 
 TEST_F(KeyFile, StaysAsItWasWhenTheDiskIsFull) {
