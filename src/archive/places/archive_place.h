@@ -86,7 +86,7 @@ public:
     virtual std::shared_ptr<Common::rio_file> OpenForWrite(const Common::String& name,
                                                            uint32_t flags) = 0;
 
-    // An existing stream, to go on at its end.
+    // An existing stream. What is written goes behind its end, wherever the file stands.
     virtual std::shared_ptr<Common::rio_file> OpenForReadWrite(const Common::String& name,
                                                                uint32_t flags) = 0;
 

@@ -53,7 +53,8 @@ struct AttributeExistsPredicateNode {
     std::string Attribute;
 };
 
-// The index of each kind, plus one, is its number in messages.
+// Here and in the variants below, the index of each kind, plus one, is its number in messages. So
+// new ones go to the end.
 using PredicateVariant = std::variant<AndPredicateNode, OrPredicateNode, NotPredicateNode,
                                       AttributeLessPredicateNode, AttributeGreaterPredicateNode,
                                       AttributeEqualsPredicateNode, AttributeInPredicateNode,
