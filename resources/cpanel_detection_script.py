@@ -2,8 +2,8 @@
 """Prints the application identifier of cPanel if installed, here or in a container."""
 
 import argparse
-import os
 import re
+import subprocess
 import sys
 
 parser = argparse.ArgumentParser()
@@ -14,7 +14,15 @@ cont_id = parser.parse_args().cont_id
 if cont_id is not None and not re.fullmatch("[0-9A-Za-z][0-9A-Za-z_-]*", cont_id):
     sys.exit()
 
-# An entry that is a link counts as well: where it leads is known only inside the container.
+# A customer may have mounted a file system there that never answers. It keeps whoever asks, even
+# once he is killed: so another process does, which nobody has to wait for. A link counts as well,
+# for where it leads is known only inside the container.
 root = "" if cont_id is None else "/vz/root/{}".format(cont_id)
-if os.path.lexists(root + "/usr/local/cpanel/version"):
-    print("8F0372E1-9FED-42C3-8F8D-664FDD223C5E")
+command = ("stat", root + "/usr/local/cpanel/version")
+nowhere = subprocess.DEVNULL
+search = subprocess.Popen(command, stdout=nowhere, stderr=nowhere, env={})
+try:
+    if search.wait(60) == 0:
+        print("8F0372E1-9FED-42C3-8F8D-664FDD223C5E")
+except subprocess.TimeoutExpired:
+    search.kill()

@@ -13,8 +13,8 @@ constexpr char kHidden[] = "<hidden>";
 // Of a long text only the beginning is, for customers could fill the disk with it. Secrets in JSON
 // are hidden in hostdeck/json.cpp, those of units in por/unit_printer.cpp.
 std::string HideSecretsInUris(std::string_view text, size_t limit = 1024);
-inline String HideSecretsInUris(const String& text) {
-    return Utf16FromUtf8(HideSecretsInUris(Utf8FromUtf16(text)));
+inline String HideSecretsInUris(const String& text, size_t limit = 1024) {
+    return Utf16FromUtf8(HideSecretsInUris(Utf8FromUtf16(text), limit));
 }
 
 }  // namespace Common

@@ -204,7 +204,7 @@ void MarkRequest(const std::string& root, const std::string& name, const Request
         throw MakeError(Messages::CannotMarkRequest, root, name);
 }
 
-void WriteAnswer(const std::string& root, const std::string& name, const RequestFile& request,
+bool WriteAnswer(const std::string& root, const std::string& name, const RequestFile& request,
                  const std::string& answer) {
     const Descriptor requests = OpenFolder(root, kExchangeInFolder);
     const Descriptor answers = FindAnswersFolder(root, requests);
@@ -215,12 +215,14 @@ void WriteAnswer(const std::string& root, const std::string& name, const Request
     Error failure;
     if (IsThere(requests, name, request)) failure = DeleteRequest(requests, root, name);
     if (temporary.empty()) temporary = WriteTemporaryFile(answers, answer);
-    if (temporary.empty() ||
-        renameat(answers.Get(), temporary.c_str(), answers.Get(), name.c_str()) != 0) {
+    const bool is_written = !temporary.empty() && renameat(answers.Get(), temporary.c_str(),
+                                                           answers.Get(), name.c_str()) == 0;
+    if (!is_written) {
         TraceErrorAtLevel4(MakeError(Messages::CannotWriteAnswer, root, name));
         if (!temporary.empty()) unlinkat(answers.Get(), temporary.c_str(), 0);
     }
     if (failure) throw failure;
+    return is_written;
 }
 
 std::vector<std::string> ListRequests(const std::string& root, size_t limit, bool is_new,

@@ -14,7 +14,7 @@
 // them as root: only these functions touch them. No link leads them out of the container, and they
 // keep no descriptor, which would keep the container's file system mounted. No file there can make
 // them wait, nor what a customer mounts: only disks count. Yet any file system may hang: nobody
-// calls them on a thread that others need, or with a lock.
+// calls them on a thread or with a lock that other roots need.
 //
 // A root is the directory that a container sees as "/"; for the machine itself it is "/". Names are
 // those of request files, without a folder.
@@ -44,8 +44,9 @@ void MarkRequest(const std::string& root, const std::string& name, const Request
 
 // Puts the answer beside the request, whole or not at all, and deletes the request in any case;
 // throws when it can't. One of the same name that has come meanwhile stays. The answer is the
-// panel's to delete: nobody else does.
-void WriteAnswer(const std::string& root, const std::string& name, const RequestFile& request,
+// panel's to delete: nobody else does. False when there was no place for it: a shorter one may fit
+// into the room that the request has left.
+bool WriteAnswer(const std::string& root, const std::string& name, const RequestFile& request,
                  const std::string& answer);
 
 // The names of up to `limit` requests that have not begun. In a new folder those that had begun

@@ -65,6 +65,12 @@ HostdeckError JsonRpcRequest::Parse(std::span<const char> text) {
     return {};
 }
 
+// Customers read it, and the logon to a share is the provider's.
+void JsonRpcResponse::SetError(HostdeckError error) {
+    error.Message = HideSecretsInUris(error.Message, std::string::npos);
+    error_ = std::move(error);
+}
+
 Common::Error JsonRpcResponse::SetCaughtError(Common::Error failure) {
     try {
         throw;

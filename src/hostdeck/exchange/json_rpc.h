@@ -47,7 +47,7 @@ public:
         : id_(request.GetId()), error_(request.GetResult()) {}
 
     const HostdeckError& GetError() const { return error_; }
-    void SetError(const HostdeckError& error) { error_ = error; }
+    void SetError(HostdeckError error);  // hides secrets of URIs in its message
 
     // Within a catch block: the code and message for what was thrown. Gives the failure with it as
     // the reason.

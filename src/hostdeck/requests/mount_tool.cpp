@@ -75,15 +75,26 @@ void RunScriptAnyway(const std::string& arguments) {
 }
 
 // What may be shown of a text that the tool has printed: it may tell the secrets that it was given.
+// A customer may have chosen the archive's password, and sees in the answer what that has hidden.
+// So the share's secrets go first, in the text and in his password: else this could break up a URI
+// or match half a secret.
 std::string GetShownText(std::string text, const Mounts::Options& options) {
-    std::vector<std::string> passwords;
-    for (const auto& [option, value] : options)
-        if (option.ends_with("password") && !value.empty()) passwords.push_back(value);
-    // One may begin with the other.
-    std::ranges::sort(passwords, std::ranges::greater(), &std::string::size);
-    for (const std::string& password : passwords)
-        boost::replace_all(text, password, Common::kHidden);
-    return Common::HideSecretsInUris(text);
+    constexpr std::string_view kGap("\0", 1);  // no option holds it
+    std::map<std::string, std::string> values(options.begin(), options.end());
+    const std::string& net_password = values["--net-password"];
+    const auto hide = [&](std::string shown) {
+        boost::replace_all(shown, net_password, kGap);
+        return Common::HideSecretsInUris(shown, std::string::npos);
+    };
+    const std::string password = hide(values["--password"]);
+    text = hide(text);
+    boost::replace_all(text, password, kGap);
+    // One that holds the share's password also matches what stands beside that, and a gap which is
+    // larger than usual would tell him that he has guessed it.
+    const bool may_be_guess = !password.empty() && !net_password.empty();
+    if (may_be_guess && text.find(kGap) != text.npos) return Common::kHidden;
+    boost::replace_all(text, kGap, Common::kHidden);
+    return Common::HideSecretsInUris(text);  // cut last, or it might end with half a password
 }
 
 // The file of one mount, which goes with this object. It begins with the point; its name ends with

@@ -78,7 +78,7 @@ private:
 };
 
 // The tool's own error, out of what it printed when it failed with these options. Their secrets are
-// hidden.
+// hidden; with the passwords of both archive and share, so is all of a text that tells one.
 HostdeckError ParseMountToolError(const std::string& output, const Mounts::Options& options = {});
 
 }  // namespace VizOdiziv::Hostdeck

@@ -79,6 +79,7 @@ HostdeckError RestResponse::ParseResult(const std::string& path) {
         if (result.Message.empty())
             result.Message = Format(Messages::HttpStatus, GetStatus(), GetShownBody());
     }
+    result.Message = HideSecretsInUris(result.Message, std::string::npos);
     Common::TraceErrorAtLevel4(Error(Messages::RequestRefused, result.Message));
     result.StatusCode = GetStatus();
     result.Data = json_;

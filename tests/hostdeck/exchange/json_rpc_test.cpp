@@ -110,6 +110,15 @@ TEST(JsonRpcResponse, HasEitherAResultOrAnError) {
               "\"jsonrpc\":\"2.0\"}\n");
 }
 
+TEST(JsonRpcResponse, HidesSecretsInAllOfAnError) {
+    JsonRpcResponse response(JsonRpcRequest{std::string_view()});
+    const std::string long_text(2000, 'x');
+    response.SetError({kNoPlan, "No " + long_text + " at smb://me:s3cret@nas/a"});
+    EXPECT_EQ(response.Serialize(),
+              R"({"error":{"code":-32000,"message":"No )" + long_text +
+                  " at smb://<hidden>@nas/a\"},\"id\":0,\"jsonrpc\":\"2.0\"}\n");
+}
+
 TEST(JsonRpcResponse, WritesTheResultOfEachMethod) {
     RecoveryPointLocations locations;
     locations.AddRecoveryPoint(u"b", 3);

@@ -50,7 +50,36 @@ TEST(Mounts, ReadWhatTheToolPrints) {
     const HostdeckError error = ParseMountToolError(
         "Error 0x40014: 4: 40 ", {{"--password", "4"}, {"--net-password", "40 "}});
     EXPECT_EQ(error.Code, kAccessDenied);
-    EXPECT_EQ(error.Message, u"<hidden>: <hidden>");
+    EXPECT_EQ(error.Message, u"<hidden>");
+}
+
+// A customer may choose the archive's password, and reads the answer.
+TEST(Mounts, TellNoGuessAtTheSharesPasswordFromAnother) {
+    const struct {
+        Common::String output, shown;  // {0}: the archive's password, {1}: the share's
+    } cases[] = {
+        {u"Cannot open smb://me:{1}@nas/a: no", u"Cannot open smb://<hidden>@nas/a: no"},
+        {u"Cannot open smb://me:{1}%21@nas/a", u"Cannot open smb://<hidden>@nas/a"},
+        {u"mount -o user=me,password={1} //nas/a", u"<hidden>"},
+        {u"'{0}' or '{1}' is wrong", u"<hidden>"},
+    };
+    for (const auto& [output, shown] : cases) {
+        const auto print = [&](const std::string& guess, const std::string& secret) {
+            return Common::Utf8FromUtf16(Common::Format(output, guess, secret));
+        };
+        const auto ask = [&](const std::string& guess, const std::string& secret) {
+            return ParseMountToolError(print(guess, secret),
+                                       {{"--password", guess}, {"--net-password", secret}})
+                .Message;
+        };
+        EXPECT_EQ(ask("mine", "s3cret"), shown);
+        const std::string text = print("mine", "s3cret");
+        for (size_t begin = 0; begin < text.size(); ++begin)
+            for (size_t size = 1; size <= text.size() - begin; ++size) {
+                const std::string guess = text.substr(begin, size);
+                ASSERT_EQ(ask(guess, "s3cret"), ask(guess, "0ther!!")) << guess;
+            }
+    }
 }
 
 }  // namespace
