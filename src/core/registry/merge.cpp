@@ -34,8 +34,8 @@ std::map<String, MergeItem> CollectMergeItems(Sort sort, const MergeItem& parent
     return items;
 }
 
-std::unique_ptr<xml_tag> MakeSameTag(const xml_tag& tag) {
-    return MakeNamedTag(tag.Name, tag.GetAttribute(kNameAttribute));
+std::unique_ptr<xml_tag> MakeTag(std::string_view tag_name, const xml_tag& named_like) {
+    return MakeNamedTag(tag_name, named_like.GetAttribute(kNameAttribute));
 }
 
 void Merge(const MergeItem& parents, const std::set<const xml_tag*>& written, xml_tag& result) {
@@ -43,11 +43,11 @@ void Merge(const MergeItem& parents, const std::set<const xml_tag*>& written, xm
         const bool is_set_here = written.contains(value.current) || value.IsNew();
         const xml_tag* chosen = is_set_here ? value.current : value.on_disk;
         if (chosen && !value.IsRemovedHere())
-            SetStoredValue(result.AddChild(MakeSameTag(*chosen)), GetStoredValue(*chosen));
+            SetStoredValue(result.AddChild(MakeTag(kValueTag, *chosen)), GetStoredValue(*chosen));
     }
     for (const auto& [id, key] : CollectMergeItems(Sort::KEY, parents)) {
         if (key.IsRemovedHere()) continue;
-        auto merged = MakeSameTag(key.on_disk ? *key.on_disk : *key.current);
+        auto merged = MakeTag(kKeyTag, key.on_disk ? *key.on_disk : *key.current);
         Merge(key, written, *merged);
         // A key that another writer removed comes back only with what was set in it since.
         if (!key.IsRemovedOnDisk() || !merged->Children.empty()) result.AddChild(std::move(merged));

@@ -71,13 +71,6 @@ Found FindValue(std::shared_ptr<Node> key, const String& name) {
     return {std::move(key), std::move(position)};
 }
 
-// A file that people wrote may have the name more than once.
-void DeleteAll(Found found, Sort sort) {
-    const String name = found.position->GetName();
-    for (; found.position; found.position = found.parent->GetItem()->Find(sort, name))
-        found.parent->DeleteChild(*found.position);
-}
-
 template <class Entry>
 constexpr Sort kSortOf = std::is_same_v<Entry, RegValue> ? Sort::VALUE : Sort::KEY;
 
@@ -175,7 +168,12 @@ Error RegKey::OpenValue(const String& name, std::unique_ptr<RegValue>& value) co
 }
 
 Error RegKey::DeleteValue(const String& name) {
-    return Run(*node_, [&] { DeleteAll(FindValue(node_, name), Sort::VALUE); });
+    return Run(*node_, [&] {
+        Found found = FindValue(node_, name);
+        // A file that people wrote may have the name more than once.
+        for (; found.position; found.position = node_->GetItem()->Find(Sort::VALUE, name))
+            node_->DeleteChild(*found.position);
+    });
 }
 
 Error RegKey::CreateSubkey(const String& path, std::unique_ptr<RegKey>& key) {
@@ -194,7 +192,10 @@ Error RegKey::OpenSubkey(const String& path, std::unique_ptr<RegKey>& key) const
 }
 
 Error RegKey::DeleteSubkey(const String& path) {
-    return Run(*node_, [&] { DeleteAll(FindSubkey(node_, path), Sort::KEY); });
+    return Run(*node_, [&] {
+        const Found found = FindSubkey(node_, path);
+        found.parent->DeleteChild(*found.position);
+    });
 }
 
 Error RegKey::Save() {

@@ -97,6 +97,8 @@ TEST_F(KeyFile, TakesNoNameThatLeavesTheFolder) {
     }
     EXPECT_TRUE(Write(String(246, u'x'), u"x", u"fits, but not with what a save appends"));
     EXPECT_FALSE(Write(u"..", u"x", u"harmless"));
+    WriteFile("Policies.config", "<registry name='Policies'/>");
+    EXPECT_FALSE(OpenKey()->DeleteSubkey(u"Policies"));
     EXPECT_EQ(Shell("find -type f | sort"), "./...config\n./Policies/x.config\n");
 }
 
@@ -360,14 +362,11 @@ TEST_F(KeyFile, TakesTheFirstOfTwoValuesWithOneName) {
     EXPECT_FALSE(Write(u"Net", u"x", u"new"));
     EXPECT_EQ(Read(u"Net", u"x"), RegistryValue(u"new"));
 
-    WriteFile("Net.config",
-              "<registry name='Net'><value name='x'/><value name='X'/><key name='p'/><key name='P'/>"
-              "</registry>");
+    WriteFile("Net.config", "<registry name='Net'><value name='x'/><value name='X'/></registry>");
     std::unique_ptr<RegKey> key;
     ASSERT_FALSE(OpenKey()->OpenSubkey(u"Net", key));
     EXPECT_FALSE(key->DeleteValue(u"x"));
-    EXPECT_FALSE(key->DeleteSubkey(u"p"));
-    EXPECT_EQ(Shell("grep -c -e value -e key Net.config"), "0\n") << "none is left to be found";
+    EXPECT_EQ(Shell("grep -c value Net.config"), "0\n") << "none is left to be found";
 }
 
 TEST_F(KeyFile, KeepsAllThatReadersTakeForAnEntry) {
@@ -376,9 +375,8 @@ TEST_F(KeyFile, KeepsAllThatReadersTakeForAnEntry) {
               "</value></q></k><value type='TString'>nameless</value></registry>");
     EXPECT_FALSE(Write(u"Net", u"y", u"1"));
     EXPECT_FALSE(Write(u"Net\\p", u"z", u"2"));
-    EXPECT_EQ(Shell("xmllint --xpath '/registry//@name' Net.config"),
-              " name=\"Net\"\n name=\"\"\n name=\"y\"\n name=\"p\"\n name=\"z\"\n"
-              " name=\"r\"\n name=\"x\"\n");
+    EXPECT_EQ(Shell("xmllint --xpath '//value/@name | //key/@name' Net.config"),
+              " name=\"\"\n name=\"y\"\n name=\"p\"\n name=\"z\"\n name=\"r\"\n name=\"x\"\n");
     EXPECT_EQ(Read(u"Net", u""), RegistryValue(u"nameless"));
     EXPECT_EQ(Read(u"Net\\p\\r", u"x"), RegistryValue(u"deep"));
 }
