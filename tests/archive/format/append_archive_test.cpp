@@ -174,12 +174,15 @@ TEST_P(FolderArchive, ItemsCanBeReadAfterTheSave) {
     CheckSlices(archive, copies_);
 }
 
-// The next backup must not write where earlier ones still point.
+// The next backup must not write where earlier ones still point. What was left stays readable, but
+// not in an encrypted file, where the hole is noise.
 TEST_P(FolderArchive, WhatACutDataFileHasLostStaysAnError) {
-    constexpr size_t kSize = 300'000;
+    constexpr size_t kSize = 300'000, kFileCount = 10;
     const auto back_up = [&](int i) {
         std::filesystem::remove_all(tree_);
-        WriteFile(std::to_string(i), MakeNoise(kSize, i));
+        for (size_t file = 0; file != kFileCount; ++file)
+            WriteFile(std::to_string(i * kFileCount + file),
+                      MakeNoise(kSize / kFileCount, i * kFileCount + file));
         copies_.push_back(folder_.Path() / ("copy" + std::to_string(i)));
         std::filesystem::copy(tree_, copies_.back(), kCopyAll);
         const auto data = Open("data");
@@ -188,9 +191,18 @@ TEST_P(FolderArchive, WhatACutDataFileHasLostStaysAnError) {
         BackupFolder(archive, tree_);
         archive.Save();
     };
+    const auto count_restored = [&] {
+        const TemporaryFolder back;
+        InputArchiveImpl archive(Open("metadata"), Open("data"));
+        ThrownError([&] { RestoreSlice(*GetSlices(archive).at(1), back.Path()); });
+        return std::distance(std::filesystem::directory_iterator(back.Path()), {});
+    };
     for (const int i : {0, 1}) back_up(i);
     resize_file(archive_ / "data", file_size(archive_ / "data") - kSize / 2);
+    const auto restored = count_restored();
     for (const int i : {2, 3}) back_up(i);
+    EXPECT_EQ(count_restored(), *GetParam() ? 1 : restored);
+    EXPECT_GT(restored, 1);
 
     InputArchiveImpl archive(Open("metadata"), Open("data"));
     const auto slices = GetSlices(archive);

@@ -202,7 +202,6 @@ private:
         ExpectSuccess(error);
         if (error || is_given_up) return;
         backups_[time_] = {ReadTree(source_), chain + begins_chain};
-        if (std::exchange(is_unit_cut_, false)) Check(true);
     }
 
     void Delete() {
@@ -242,7 +241,6 @@ private:
         is_damaged_ = true;
         if (Pick(2) == 0) {
             // Large files lose whole pages.
-            is_unit_cut_ = IsArchive2();
             fs::resize_file(file, size >= 4096 ? position / 4096 * 4096 : position);
         } else {
             has_changed_bytes_ = true;
@@ -266,7 +264,6 @@ private:
     std::map<int64_t, Backup> backups_;
     int64_t time_ = 0;
     bool is_damaged_ = false, has_changed_bytes_ = false;
-    bool is_unit_cut_ = false;  // "Archive2" reads the rest of it until the next backup
 };
 
 class HistoryTest : public testing::TestWithParam<const char16_t*> {};

@@ -265,16 +265,23 @@ void InputStreamManager::Load(InputCompressionUnit& unit) {
 
     const size_t unit_size = unit.header.GetUnitSize();
     auto bytes = std::make_unique_for_overwrite<uint8_t[]>(unit_size);
-    const size_t read = ReadFile(unit.offset, bytes.get(), unit_size);
+    size_t read = ReadFile(unit.offset, bytes.get(), unit_size);
     unit.has_end = read == unit_size && IsEndWord(&bytes[unit_size - kWordSize], unit.header);
+    // A cut data file is continued behind its last listed unit, so a hole may have taken the end of
+    // this one. Other damage leaves some of the end word.
+    if (unit.is_listed && version_ >= kExtendedHeaderVersion && read == unit_size) {
+        size_t left = read;
+        while (left > 0 && bytes[left - 1] == 0) --left;
+        if (read - left >= kWordSize) read = left;
+    }
     const size_t packed_end = std::clamp<size_t>(read, unit.header.size, unit_size - kWordSize);
     const auto packed = std::span(bytes.get(), packed_end).subspan(unit.header.size);
 
     const size_t size = kLengthSize + unit.GetUnpackedSize();
     std::span<uint8_t> data;
     if (GetCompressionTypeOfWord(unit.header.word) == COMPRESSION_STORED) {
-        // Zeros must not pass for data, neither where a cut file was continued nor where its space
-        // was freed. Nobody has looked at the beginning of a listed unit before.
+        // A hole must not pass for data, which in an encrypted file reads as noise. Nobody has
+        // looked at the beginning of a listed unit before.
         const bool has_lost_end =
             version_ >= kExtendedHeaderVersion && read == unit_size && !unit.has_end;
         const bool is_gone =
@@ -288,9 +295,12 @@ void InputStreamManager::Load(InputCompressionUnit& unit) {
         data = {unit.buffer.get(), size};
         unit.is_whole = UnpackWhole(packed, data);
         if (!unit.is_whole) {
-            // In damaged data nobody can tell which bytes are right. Zeros often unpack, too, so
-            // only a file that ends here leaves the beginning.
-            const UnpackedBeginning beginning = UnpackBeginning(packed, data);
+            // In damaged data nobody can tell which bytes are right, so only a cut leaves the
+            // beginning: up to the first block that the disk lost, since zeros often unpack, too.
+            // Packed data never has so many.
+            constexpr int kBlockSize = 4096;
+            const auto lost = std::search_n(packed.begin(), packed.end(), kBlockSize, 0);
+            const UnpackedBeginning beginning = UnpackBeginning({packed.begin(), lost}, data);
             data = data.first(read == unit_size || beginning.is_damaged ? 0 : beginning.size);
         }
     }

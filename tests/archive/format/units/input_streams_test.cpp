@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <random>
+#include <ranges>
 #include <thread>
 
 #include "archive/format/units/metadata_primitives.h"
@@ -252,32 +253,46 @@ TEST(InputStreamManager, BelievesTheTableOfUnits) {
     }
 }
 
-TEST(InputStreamManager, TakesNoFreedSpaceForData) {
-    UnitFile data(0);
-    const std::string text = MakeText(3000);
-    const CommonUnitInfo info{0, 0, 3000};
-    data.Add(BLOCK_TYPE_SINGLE, text, COMPRESSION_STORED);
-    std::string records(reinterpret_cast<const char*>(&info), sizeof info);
-    records.replace(8, 4, data.bytes, 0, 4);
-    MetadataUnit table(records);
-    const auto read = [&](const std::string& bytes) {
-        Reader reader(bytes);
-        reader.manager.AddUnitInfoSource({0, 0, {&table.manager, {table.offset, 0}, 16}});
-        return reader.Read(0, 0, 3000);
-    };
-    EXPECT_EQ(read(data.bytes), text);
-    for (const char freed : {'\0', 'x'})
-        EXPECT_EQ(ThrownError([&] { read(std::string(data.bytes.size(), freed)); }).GetCode(),
-                  Messages::DecompressionError.code);
+// What a cut has left of a unit, and no more, also once the next backup stands behind it.
+TEST(InputStreamManager, TakesNoHoleForData) {
+    const std::string text = MakeText(40'000);
+    for (const CompressionType compression : {COMPRESSION_STORED, COMPRESSION_ZLIB}) {
+        UnitFile data(0);
+        const CommonUnitInfo info{0, 0, uint32_t(text.size())};
+        data.Add(BLOCK_TYPE_SINGLE, text, compression);
+        std::string records(reinterpret_cast<const char*>(&info), sizeof info);
+        records.replace(8, 4, data.bytes, 0, 4);
+        MetadataUnit table(records);
+        const auto read = [&](const std::string& bytes) {
+            Reader reader(bytes);
+            reader.manager.AddUnitInfoSource({0, 0, {&table.manager, {table.offset, 0}, 16}});
+            const auto can_read = [&](size_t size) {
+                const uint32_t error = ThrownError([&] { reader.Read(0, 0, size); }).GetCode();
+                return error != Messages::DecompressionError.code;
+            };
+            const auto sizes = std::views::iota(size_t{1}, text.size() + 1);
+            return reader.Read(0, 0, *std::ranges::partition_point(sizes, can_read) - 1);
+        };
+        EXPECT_EQ(read(data.bytes), text);
+        for (const char freed : {'\0', 'x'})
+            EXPECT_EQ(read(std::string(data.bytes.size(), freed)), "");
 
-    // Zeros can often be unpacked.
-    UnitFile packed(0);
-    packed.Add(BLOCK_TYPE_SINGLE, text);
-    for (size_t lost = packed.bytes.size() / 2; lost > 20; --lost) {
-        std::string bytes = packed.bytes;
-        std::fill(bytes.end() - lost, bytes.end(), '\0');
-        EXPECT_EQ(ThrownError([&] { Reader(bytes).Read(0, 0, text.size()); }).GetCode(),
-                  Messages::DecompressionError.code);
+        for (size_t cut = 100; cut < data.bytes.size() - 4; cut += 499) {
+            if (data.bytes[cut - 1] == 0) continue;  // that would count as hole
+            SCOPED_TRACE(cut);
+            std::string bytes = data.bytes.substr(0, cut);
+            const std::string left = read(bytes);
+            EXPECT_GT(left.size() + 500, cut);
+            EXPECT_TRUE(text.starts_with(left));
+            bytes.resize(data.bytes.size());
+            EXPECT_TRUE(read(bytes) == left);
+
+            // Where the disk lost more, zeros unpack, and so does what stands behind them.
+            constexpr size_t kLost = 2000, kBlockSize = 4096;
+            if (compression == COMPRESSION_STORED || cut < kLost + kBlockSize) continue;
+            bytes.replace(kLost, kBlockSize, kBlockSize, '\0');
+            EXPECT_TRUE(text.starts_with(read(bytes)));
+        }
     }
 }
 
