@@ -39,10 +39,17 @@ void WriteChainList(ArchivePlace& place, const String& property, const std::set<
 
 namespace {
 
+// Whether we are kept from a file that may be whole, however often it fails. On a Windows share,
+// one that another program has open for itself is "not ready".
+bool IsRefused(const Error& error) {
+    return error.FindByCode(Messages::FileAccessDenied.code) ||
+           error.FindByCode(Messages::DriveNotReady.code);
+}
+
 // A network error does, a bad sector doesn't. One failure alone doesn't tell them apart.
 bool MayPass(const Error& error) {
     return !error.FindByCode(Messages::FileNotFound.code) &&
-           (error.FindByCode(Messages::CannotReadFile.code) ||
+           (IsRefused(error) || error.FindByCode(Messages::CannotReadFile.code) ||
             error.FindByCode(Common::kPosixErrorCode));
 }
 
@@ -69,12 +76,13 @@ LastChains FindLastChain(ArchivePlace& place, const String& storage, uint32_t mo
         return place.DoesExist(stream) && !CheckStream(place, stream);
     };
     const auto check = [&](uint64_t chain, const String& stream) {
-        const Error error = CheckStream(place, stream);
+        Error error = CheckStream(place, stream);
         if (!MayPass(error) || IsReadMode(mode)) return error;
         const bool can_read_others = IsOpenMode3(mode) && get_other_streams &&
                                      std::ranges::any_of(get_other_streams(chain), can_read);
-        if (!can_read_others) throw error;
-        return CheckStream(place, stream);
+        if (can_read_others) error = CheckStream(place, stream);
+        if (!can_read_others || IsRefused(error)) throw error;
+        return error;
     };
     const String corrupted_property = storage + u".chains.corrupted";
     std::set<uint64_t> corrupted = ReadChainList(place, corrupted_property);

@@ -112,17 +112,27 @@ TEST_F(ChainsTest, OneThatCannotBeReadJustNowStopsWritersOnly) {
     EXPECT_EQ(find(MODE_APPEND_NEW), 1) << "it is lost";
 }
 
-TEST_F(ChainsTest, ABadSectorStopsNobodyWhoBeginsANewOne) {
+TEST_F(ChainsTest, ABadSectorStopsNobodyWhoBeginsANewOneButDeniedAccessDoes) {
     for (const uint64_t chain : {1, 2, 3}) WriteChain(chain);
     WriteChainList(*place, u"S.chains", {1, 2});
+    const Error denied(Messages::FileAccessDenied), in_use(Messages::DriveNotReady);
     const struct {
         uint32_t mode;
         std::string first, later;  // what can't be read: a bad sector, or the network
         std::optional<uint64_t> last;
+        Error error = Error(Messages::CannotReadFile);
     } cases[] = {
-        {MODE_APPEND_NEW, "chain_2", "chain_2", 1}, {MODE_APPEND_NEW, "chain_2", "none", 2},
-        {MODE_APPEND_NEW, "chain_", "chain_", {}},  {MODE_APPEND, "chain_2", "chain_2", {}},
+        {MODE_APPEND_NEW, "chain_2", "chain_2", 1},
+        {MODE_APPEND_NEW, "chain_2", "none", 2},
+        {MODE_APPEND_NEW, "chain_", "chain_", {}},
+        {MODE_APPEND, "chain_2", "chain_2", {}},
         {MODE_MODIFY, "chain_2", "chain_2", {}},
+        {MODE_READ, "chain_2", "chain_2", 1, denied},
+        {MODE_APPEND, "chain_2", "chain_2", {}, denied},
+        {MODE_APPEND_NEW, "chain_2", "chain_2", {}, denied},
+        {MODE_APPEND_NEW, "chain_2", "chain_2", {}, Error(Messages::InvalidFile).AddReason(denied)},
+        {MODE_APPEND_NEW, "chain_2", "none", 2, denied},
+        {MODE_APPEND_NEW, "chain_2", "chain_2", {}, in_use},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
@@ -130,8 +140,7 @@ TEST_F(ChainsTest, ABadSectorStopsNobodyWhoBeginsANewOne) {
         streams->OnCall = [&](const std::string& call) {
             if (!call.starts_with("Read ")) return;
             other_reads += call.find("chain_3") != call.npos;
-            if (call.find(other_reads ? c.later : c.first) != call.npos)
-                throw Error(Messages::CannotReadFile);
+            if (call.find(other_reads ? c.later : c.first) != call.npos) throw c.error;
         };
         LastChains found;
         const Error error = ThrownError([&] {
@@ -140,6 +149,7 @@ TEST_F(ChainsTest, ABadSectorStopsNobodyWhoBeginsANewOne) {
         });
         streams->OnCall = nullptr;
         EXPECT_EQ(!error, c.last.has_value());
+        EXPECT_TRUE(!error || error.FindByCode(c.error.GetCode()));
         EXPECT_EQ(found.Last, c.last);
         EXPECT_EQ(found.Highest, c.last ? std::optional<uint64_t>(2) : std::nullopt);
     }

@@ -9,6 +9,7 @@
 #include "archive/storages/archive2/blob_attribute.h"
 #include "archive/storages/archive2/item_properties.h"
 #include "archive/storages/failed_backups.h"
+#include "archive/storages/name_hash.h"
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "io/enumerators.h"
@@ -86,7 +87,7 @@ private:
 class ChildIndex {
 public:
     struct Entry {
-        size_t NameHash;
+        uint32_t NameHash;
         int64_t BackupTime;
         uint64_t ItemId;
     };
@@ -98,7 +99,7 @@ public:
             if (child->Damage)
                 damage_ = child->Damage;
             else
-                entries_.push_back({GetHash(child->Record.Uid.FullPath),
+                entries_.push_back({HashName(child->Record.Uid.FullPath),
                                     child->Record.Uid.BackupTime, child->Item->GetId()});
         }
         std::ranges::sort(entries_, [=](const Entry& left, const Entry& right) {
@@ -109,14 +110,12 @@ public:
     }
 
     auto Find(const String& name) const {
-        return std::ranges::equal_range(entries_, GetHash(name), {}, &Entry::NameHash);
+        return std::ranges::equal_range(entries_, HashName(name), {}, &Entry::NameHash);
     }
     // What isn't there may be what couldn't be read.
     void ThrowDamage() const { Common::ThrowIfError(damage_); }
 
 private:
-    static size_t GetHash(const String& name) { return std::hash<String>()(name); }
-
     std::vector<Entry> entries_;
     Error damage_;
 };

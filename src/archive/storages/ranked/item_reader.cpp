@@ -1,8 +1,7 @@
 #include "archive/storages/ranked/item_reader.h"
 
-#include <functional>
-
 #include "archive/places/stream_names.h"
+#include "archive/storages/name_hash.h"
 #include "archive/storages/ranked/item_reading_database.h"
 #include "archive/storages/ranked/messages.h"
 #include "archive/storages/ranked/schema.h"
@@ -55,37 +54,30 @@ private:
     std::array<uint64_t, kLastDataRank + 1> lowest_ids_;  // by database
 };
 
-// The children of a folder by their names, of which no index of the database knows.
+// The children of a folder by their names, of which no index of the database knows. Thousands of
+// folders may be open, so it keeps only hashes of these.
 class ChildNames {
 public:
     struct Child {
+        uint32_t NameHash = 0;
         uint32_t DatabaseRank = 0;
-        uint32_t NameSize = 0;
-        uint64_t NameBegin = 0;
         uint64_t Row = 0;  // the id of an item in its database, or the row of a reference
     };
 
     void Add(const Common::String& name, uint32_t database_rank, uint64_t row) {
-        children_.push_back(
-            {database_rank, static_cast<uint32_t>(name.size()), names_.size(), row});
-        names_ += name;
+        children_.push_back({HashName(name), database_rank, row});
     }
     void Sort() {
-        std::ranges::stable_sort(children_, {}, std::bind_front(&ChildNames::GetName, this));
+        std::ranges::stable_sort(children_, {}, &Child::NameHash);
+        children_.shrink_to_fit();
     }
 
-    // In the order in which they were added.
-    auto Find(std::u16string_view name) const {
-        return std::ranges::equal_range(children_, name, {},
-                                        std::bind_front(&ChildNames::GetName, this));
+    // In the order in which they were added. Others may have the same hash.
+    auto Find(const Common::String& name) const {
+        return std::ranges::equal_range(children_, HashName(name), {}, &Child::NameHash);
     }
 
 private:
-    std::u16string_view GetName(const Child& child) const {
-        return std::u16string_view(names_).substr(child.NameBegin, child.NameSize);
-    }
-
-    Common::String names_;  // one behind the other
     std::vector<Child> children_;
 };
 

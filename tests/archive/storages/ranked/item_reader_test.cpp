@@ -9,6 +9,7 @@
 #include "archive/items/readers/item_by_uid_finder.h"
 #include "archive/items/readers/reference_properties.h"
 #include "archive/places/stream_names.h"
+#include "archive/storages/name_hash.h"
 #include "archive/storages/ranked/schema.h"
 #include "support/item_tree.h"
 #include "support/memory_place.h"
@@ -184,6 +185,38 @@ TEST(RankedItemReader, FindsChildrenByNameAndOpensNoOthers) {
     // References may be many. Whoever follows one to an item doesn't wait for those beside it.
     bunch.Write(0, {"DROP TABLE {0}.childrenRefs"});
     EXPECT_TRUE(bunch.Open()->GetChild({u"a"}));
+}
+
+TEST(RankedItemReader, TellsNamesWithOneHashApart) {
+    std::map<uint32_t, std::string> names;  // by their hashes, which differ each time
+    std::string first, second;
+    for (uint64_t i = 1; first.empty(); ++i) {
+        second = std::to_string(i * 0x9E3779B97F4A7C15);
+        const auto [known, is_new] = names.emplace(HashName(Common::Utf16FromUtf8(second)), second);
+        if (!is_new) first = known->second;
+    }
+    for (const bool are_references : {false, true})
+        for (const bool are_both_there : {false, true}) {
+            Bunch bunch;
+            const auto add = [&](const std::string& name) {
+                const std::string row = are_references
+                                            ? "childrenRefs VALUES(1,'" + name + "','Session/x',50)"
+                                            : "items VALUES(NULL,1,5,100,'" + name + "')";
+                bunch.Write(!are_references, {("INSERT INTO {0}." + row).c_str()});
+            };
+            add(first);
+            if (are_both_there) add(second);
+            bunch.Write(0, {"INSERT INTO {0}.childrenRanks VALUES(1,1)"});
+            bunch.Write(1, {"INSERT INTO {0}.children SELECT itemId,1,0 FROM {0}.items"});
+            const auto backup = bunch.Open();
+            const auto is_found = [&](const std::string& name) {
+                std::shared_ptr<ItemReader> item;
+                const auto find = [&] { item = backup->GetChild({Common::Utf16FromUtf8(name)}); };
+                return ReadError(find) == 0x165000C || item;  // no reference opens without a root
+            };
+            EXPECT_TRUE(is_found(first));
+            EXPECT_EQ(is_found(second), are_both_there);
+        }
 }
 
 TEST(RankedItemReader, ReadsBlobsFromTheirPlaces) {

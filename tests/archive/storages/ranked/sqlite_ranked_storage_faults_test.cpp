@@ -1,6 +1,7 @@
 // A backup that breaks off must leave all earlier ones, and the next one must succeed.
 
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
 
 #include "archive/items/messages.h"
 #include "archive/places/locations/location_stream_accessor.h"
@@ -147,6 +148,25 @@ TEST_F(SqliteRankedStorageFaults, ADeletionThatBreaksOff) {
                 ASSERT_EQ(Describe(streams), DescribeBackups(left));
             }
         }
+}
+
+TEST_F(SqliteRankedStorageFaults, DeniedAccess) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs another user to become";
+    const TemporaryFolder archive;
+    const auto open = [&] {
+        return CreateLocationStreamAccessor(OpenFolderLocation(archive.Path()), {});
+    };
+    WriteFirst(open());
+    fs::permissions(copies_.Path(), fs::perms::all);
+    fs::permissions(archive.Path(), fs::perms::all);
+    for (const auto& file : fs::directory_iterator(archive.Path()))
+        if (file.path().string().find("bunch_2_rank_0") == std::string::npos)
+            fs::permissions(file, fs::perms::all);
+    setfsuid(12345);
+    const Error error = Backup(open(), 3, MODE_APPEND_NEW);
+    setfsuid(0);
+    EXPECT_TRUE(error.FindByCode(Messages::FileAccessDenied.code));
+    Check(open(), false);
 }
 
 #ifndef __SANITIZE_THREAD__  // it allows no threads in a child
