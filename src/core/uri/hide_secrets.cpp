@@ -16,9 +16,12 @@ std::string HideSecretsInUris(std::string_view text, size_t limit) {
         start += 2;
         // The password may hold all other characters.
         const std::string_view server =
-            text.substr(start, text.find_first_of("/\\", start) - start);
+            text.substr(start, text.find_first_of("/\\\n", start) - start);
         const size_t at = server.rfind('@');
         if (at == server.npos) continue;
+        // A sentence may go on from a server to somebody's e-mail address.
+        const std::string_view logon = server.substr(0, at);
+        if (logon.find(' ') != logon.npos && logon.find(':') == logon.npos) continue;
         shown += text.substr(begin, start - begin);
         shown += kHidden;
         begin = start + at;

@@ -17,6 +17,8 @@ TEST(HideSecretsInUris, HidesWhoLogsOn) {
         {"from ftp://a:b@c to \"smb://d:e@f\"", "from ftp://<hidden>@c to \"smb://<hidden>@f\""},
         {"smb://nas/mail:a@b", "smb://nas/mail:a@b"},
         {"/backups/a@b", "/backups/a@b"},
+        {"https://nas is full. Ask a@b", "https://nas is full. Ask a@b"},
+        {"https://nas: full\na@b", "https://nas: full\na@b"},
         {std::string(2000, 'x'), std::string(1024, 'x')},
     };
     for (const auto& [text, shown] : cases) EXPECT_EQ(HideSecretsInUris(text), shown);

@@ -51,6 +51,10 @@ TEST(Mounts, ReadWhatTheToolPrints) {
         "Error 0x40014: 4: 40 ", {{"--password", "4"}, {"--net-password", "40 "}});
     EXPECT_EQ(error.Code, kAccessDenied);
     EXPECT_EQ(error.Message, u"<hidden>");
+
+    const std::string padding(1020, 'x');  // a long text is cut, but never to half a password
+    EXPECT_EQ(ParseMountToolError(padding + "s3cret", {{"--password", "s3cret"}}).Message,
+              Common::Utf16FromUtf8(padding + "<hid"));
 }
 
 // A customer may choose the archive's password, and reads the answer.
@@ -62,6 +66,7 @@ TEST(Mounts, TellNoGuessAtTheSharesPasswordFromAnother) {
         {u"Cannot open smb://me:{1}%21@nas/a", u"Cannot open smb://<hidden>@nas/a"},
         {u"mount -o user=me,password={1} //nas/a", u"<hidden>"},
         {u"'{0}' or '{1}' is wrong", u"<hidden>"},
+        {u"smb://me:{1}@nas/a: '{0}' is wrong", u"<hidden>"},
     };
     for (const auto& [output, shown] : cases) {
         const auto print = [&](const std::string& guess, const std::string& secret) {
@@ -72,12 +77,12 @@ TEST(Mounts, TellNoGuessAtTheSharesPasswordFromAnother) {
                                        {{"--password", guess}, {"--net-password", secret}})
                 .Message;
         };
-        EXPECT_EQ(ask("mine", "s3cret"), shown);
-        const std::string text = print("mine", "s3cret");
+        EXPECT_EQ(ask("mine", "s3cr@t"), shown);
+        const std::string text = print("mine", "s3cr@t");
         for (size_t begin = 0; begin < text.size(); ++begin)
             for (size_t size = 1; size <= text.size() - begin; ++size) {
                 const std::string guess = text.substr(begin, size);
-                ASSERT_EQ(ask(guess, "s3cret"), ask(guess, "0ther!!")) << guess;
+                ASSERT_EQ(ask(guess, "s3cr@t"), ask(guess, "0ther!!")) << guess;
             }
     }
 }
