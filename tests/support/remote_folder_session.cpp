@@ -5,7 +5,7 @@
 #include "archive/sessions/open_session.h"
 #include "archive/storages/choose_storage.h"
 #include "core/text/strict_utf8.h"
-#include "support/agent_data.h"
+#include "platform/agent/components.h"
 #include "support/archive_agent.h"
 
 namespace VizOdiziv {
@@ -14,9 +14,9 @@ std::shared_ptr<ArchiveSession> OpenRemoteFolderSession(const std::filesystem::p
                                                         uint32_t mode,
                                                         const ArchiveOpenParameters& parameters,
                                                         std::shared_ptr<Canceller> canceller) {
-    static AgentData agent_data;  // has the locks
+    static Components components("/dev/null");  // they have the locks, and know nothing
     static const auto environment = CreateRawArchiveAccessOverComponents(
-        agent_data.components, CreateStandardStorageFactory(), CreateDefaultMessengerFactory(),
+        components, CreateStandardStorageFactory(), CreateDefaultMessengerFactory(),
         LockMode::ArchiveManager);
     const std::shared_ptr<ArchivePlaceAccessStrategy> strategy =
         environment->CreateArchivePlaceAccessStrategy(Common::ConvertFromUtf8(archive), {});

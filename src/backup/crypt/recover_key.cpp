@@ -117,7 +117,11 @@ Error CryptProcessor::SetPassword(std::u16string_view password) {
         const SecretBytes text = Utf8FromPassword(password);
         const auto check = std::ranges::find_if(entries_, IsKeyCheck);
         if (check == entries_.end()) throw Error(Messages::WrongPassword);
-        for (const KeyEntry& entry : entries_) {
+        // The cheapest first: others may have been added to keep whoever knows the password busy.
+        std::vector<KeyEntry> entries = entries_;
+        std::ranges::stable_sort(entries, {},
+                                 [](const KeyEntry& entry) { return CountRounds(entry); });
+        for (const KeyEntry& entry : entries) {
             const SecretBytes key = UnprotectKey(entry, text);
             if (key.empty() || !PassesKeyCheck(*check, key)) continue;
             key_ = MakeBlob(kAesKey, key);

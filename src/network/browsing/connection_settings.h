@@ -54,7 +54,8 @@ struct ComputerBrowserConfig {
     SessionCheck SessionAborter;
     std::string PipeName;
 
-    // Until a log-on has succeeded: for each connect, and for each wait for an answer.
+    // Until a log-on has succeeded: for each connect, and for each wait for an answer. Sessions
+    // with archives set that of their ExecutorSettings.
     std::chrono::milliseconds ConnectionTimeout = std::chrono::seconds(30);
 };
 

@@ -153,6 +153,8 @@ bool ServiceConnector::AgreeOnTls(Connection& connection) {
             Messages::ServerLacksEncryption);
     compare(client.CertificateAuthentication, server_.CertificateAuthentication,
             Messages::ClientLacksCertificates, Messages::ServerLacksCertificates);
+    // Where both say no, TLS still guards the log-on; where the server leaves it open, the client's
+    // no counts.
     return !wants_none || server_.Encryption != Demand::Enabled;
 }
 

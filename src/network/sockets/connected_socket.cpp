@@ -24,7 +24,7 @@ using std::chrono::steady_clock;
 
 // A log-on takes a few steps. It may last as long as so many waits, however the peer spreads them:
 // otherwise one that sends a byte at a time would hold the caller for ever.
-constexpr int kLogonWaits = 5;
+constexpr int kLogonWaits = 2;
 
 template <class Value>
 bool SetOption(int descriptor, int level, int option, const Value& value) {

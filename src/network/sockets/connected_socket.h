@@ -12,8 +12,8 @@
 namespace Network {
 
 // Connects over TCP within the time; zero is no limit. Null when the connection doesn't stand.
-// The time holds for each wait while something is sent or received, too, and five times as long
-// for all of them together, until SetTimeouts changes it.
+// The time holds for each wait while something is sent or received, too, and twice as long for all
+// of them together, until SetTimeouts changes it.
 std::shared_ptr<StreamSocket> ConnectTcp(const SocketAddress& address,
                                          std::chrono::milliseconds timeout = {});
 

@@ -1,5 +1,6 @@
 #include <zlib.h>
 
+#include <chrono>
 #include <fstream>
 #include <iterator>
 #include <random>
@@ -339,6 +340,20 @@ TEST(DamagedKeyInformation, KeepsNobodyBusyForDays) {
         EXPECT_EQ(open(5, slowest), kFileCorrupted);
     }
     EXPECT_EQ(open(200, {18}), 0u);
+}
+
+TEST(DamagedKeyInformation, HoldsUpNobodyWithTheRightPassword) {
+    const auto [key, record] = Generate(ForPasswords({u"a"}));
+    std::vector<KeyEntry> entries;
+    ASSERT_TRUE(ReadKeyEntries(record, entries));
+    KeyEntry slow = entries.front();
+    slow.data[slow.data.size() - sizeof(DerivationParameters)] = 24;
+    entries.insert(entries.begin(), slow);
+    const auto start = std::chrono::steady_clock::now();
+    KeyBlob recovered;
+    EXPECT_EQ(Recover(WriteKeyEntries(entries), u"a", recovered), 0u);
+    EXPECT_EQ(recovered, key);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
 }
 
 // Whoever makes a record can give it a checksum that fits.

@@ -58,6 +58,10 @@ TEST(ComputerIdentifier, EncryptsAsItsPolicyDemands) {
     } cases[] = {
         {"no TLS there", {may, none}, {.ServerFlags = 0}, "plain open bob"},
         {"nobody wants it", {none, none}, {.Policy = {may, may}}, "plain open bob"},
+        {"both refuse it for the data",
+         {none, none},
+         {.Policy = {none, may}, .EncryptsData = false},
+         "TLS open bob"},
         {"both may, with certificate",
          {may, may},
          {.Policy = {may, may}, .Certificate = certificate.Path},

@@ -126,7 +126,7 @@ TEST(StreamSocket, APeerThatSaysLittleAtATimeIsDeadToo) {
             send(peer.Get(), "1", 1, MSG_NOSIGNAL);
     });
     std::vector<uint8_t> data(1000);
-    EXPECT_LT(socket->Receive(data), 100u);
+    EXPECT_LT(socket->Receive(data), 20u);
     EXPECT_EQ(socket->Receive(data), 0u);
 }
 

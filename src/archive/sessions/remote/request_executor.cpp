@@ -1,6 +1,7 @@
 #include "archive/sessions/remote/request_executor.h"
 
 #include <condition_variable>
+#include <future>
 
 #include "archive/sessions/remote/messages.h"
 #include "archive/sessions/remote/method_dispatcher.h"
@@ -12,6 +13,7 @@
 #include "service/error_question.h"
 #include "tasks/function_task.h"
 #include "tasks/speed_limiter.h"
+#include "tasks/thread_with_environment.h"
 
 namespace VizOdiziv {
 namespace {
@@ -212,7 +214,7 @@ public:
         {
             const std::lock_guard lock(connecting_);
             ThrowIfCancelled(attempts);
-            if (TryConnect(reason)) return;
+            if (TryConnect(attempts, reason)) return;
             if (reason.FindByCode(Messages::AuthenticationFailed.code)) attempts.Left = 0;
         }
         ConnectAgain(attempts, reason);
@@ -314,7 +316,7 @@ private:
             if (is_connected) return;
             if (!attempts.IsAfterCancel && GetReattemptsCount() != 0) Pause();
             ThrowIfCancelled(attempts);
-            if (TryConnect(reason)) return ThrowIfCancelled(attempts);
+            if (TryConnect(attempts, reason)) return ThrowIfCancelled(attempts);
             // Where nobody has logged on yet the password is wrong, and tries lock the account.
             if (!link && reason.FindByCode(Messages::AuthenticationFailed.code)) attempts.Left = 0;
         }
@@ -335,9 +337,10 @@ private:
     }
 
     // Tells why there is no new link.
-    bool TryConnect(Error& reason) {
+    bool TryConnect(const Attempts& attempts, Error& reason) {
         try {
-            const auto link = std::make_shared<Link>(connect_(), waits_, sender_, dispatcher_);
+            const auto link =
+                std::make_shared<Link>(ReachAgent(attempts), waits_, sender_, dispatcher_);
             link->Start();
             OpenClientSession(*link);
             SetLink(link);
@@ -349,6 +352,29 @@ private:
         if (reason.FindByCode(kRefusedForGood)) throw reason;
         Common::TraceErrorAtLevel4(reason);
         return false;
+    }
+
+    // An agent can spread its part of the log-on over minutes. After a cancel it is left to the
+    // thread that waits for it.
+    std::shared_ptr<Connection> ReachAgent(const Attempts& attempts) {
+        const auto reach =
+            std::make_shared<std::packaged_task<std::shared_ptr<Connection>()>>(connect_);
+        auto connection = reach->get_future();
+        Async::CreateThreadWithEnvironment([reach, waits = waits_] {
+            (*reach)();
+            std::unique_lock(waits->Mutex).unlock();  // whoever looks now, waits before he is told
+            waits->Changed.notify_all();
+        });
+        const auto start = Clock::now();
+        const auto is_over = [&] { return connection.wait_for(0s) == std::future_status::ready; };
+        std::unique_lock lock(waits_->Mutex);
+        waits_->Changed.wait(lock, [&] { return is_over() || waits_->CancelledAt; });
+        if (attempts.IsAfterCancel)
+            waits_->Changed.wait_until(lock, start + settings_.ConnectionTimeout,
+                                       [&] { return is_over() || waits_->IsClosed; });
+        lock.unlock();
+        if (!is_over()) throw Error(Messages::Canceled);
+        return connection.get();
     }
 
     void OpenClientSession(Link& link) {

@@ -77,6 +77,7 @@ public:
     std::vector<SmbWorkgroup*> GetWorkgroups();
     SmbWorkgroup* FindWorkgroup(const Common::String& name);  // or null
 
+    // One call asks only some of many master browsers; the next one goes on.
     std::vector<SmbHost*> GetHosts(SmbWorkgroup& workgroup);
     std::vector<SmbShare*> GetShares(SmbHost& host);  // asks again after five minutes
 

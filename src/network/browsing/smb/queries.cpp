@@ -17,6 +17,8 @@ using std::chrono::steady_clock;
 constexpr std::chrono::minutes kListingLife{5};    // of a host's shares
 constexpr std::chrono::minutes kIgnoranceLife{1};  // after a host wasn't found
 
+constexpr int kMostMasters = 8;  // that one call asks: any host can say that it is one
+
 std::string ToUtf8(const String& text) { return Common::Utf8FromUtf16(text.c_str()); }
 String FromUtf8(const std::string& text) { return Common::Utf16FromUtf8(text.c_str()); }
 
@@ -97,11 +99,12 @@ void SambaBrowser::DiscoverMasters() {
 void SambaBrowser::AskMasters(SmbWorkgroup& workgroup) {
     const NewsTeller teller(*this);
     const std::lock_guard queries(workgroup.Queries);
-    if (AskNextMaster(workgroup)) {
-        while (AskNextMaster(workgroup)) {
-        }
-        return;
-    }
+    const auto ask_new_masters = [&] {
+        int asked = 0;
+        while (asked < kMostMasters && AskNextMaster(workgroup)) ++asked;
+        return asked > 0;
+    };
+    if (ask_new_masters()) return;
     {
         const std::lock_guard lock(mutex_);
         for (const auto& [key, host] : workgroup.Hosts)
@@ -111,8 +114,7 @@ void SambaBrowser::AskMasters(SmbWorkgroup& workgroup) {
     AskForHosts({"master", name}, {}, {});
     for (const std::string& address : get_addresses_())
         AskForHosts({"master", address, name}, {}, {});
-    while (AskNextMaster(workgroup)) {
-    }
+    ask_new_masters();
 }
 
 // False when no master browser is left that hasn't been asked.

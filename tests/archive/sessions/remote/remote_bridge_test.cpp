@@ -552,6 +552,23 @@ TEST_F(RemoteBridgeTest, LetsGoOfAViewWhileTheAgentIsBusy) {
     EXPECT_TRUE(check.get());
 }
 
+TEST_F(RemoteBridgeTest, ACancelDoesNotWaitForAnAgentThatIsSlowToLetItIn) {
+    std::promise<void> answers;
+    const auto connect = [answer = answers.get_future().share()]() -> std::shared_ptr<Connection> {
+        answer.wait();
+        throw Error(Messages::ConnectionClosed);
+    };
+    auto opening = BlockedCall([&] {
+        return ThrownError(
+            [&] { CreateReconnectingRequestExecutor(connect, settings_, *canceller_, user_); });
+    });
+    EXPECT_TRUE(IsBlocked(opening));
+    canceller_->Cancel();
+    EXPECT_EQ(opening.wait_for(5s), std::future_status::ready);
+    answers.set_value();
+    EXPECT_EQ(opening.get().GetCode(), Messages::Canceled.code);
+}
+
 TEST_F(RemoteBridgeTest, EndsAPauseWithACancelAndLeavesNoArchiveOpen) {
     settings_.ErrorHandling.ReattemptTimeFrame = {3, 1};
     const auto closed = OpenBridge();

@@ -73,6 +73,19 @@ TEST_F(SambaBrowserTest, FindsWorkgroupsAndTheirHosts) {
     EXPECT_FALSE(browser_.FindWorkgroup(u"nowhere"));
 }
 
+TEST_F(SambaBrowserTest, AsksFewOfThoseWhoCallThemselvesMasters) {
+    Texts& masters = answers_["masters"].Lines;
+    for (char name = 'a'; name < 'a' + 20; ++name)
+        masters.push_back(std::string("10.0.0.1 ") + name + " Work M");
+    SmbWorkgroup* work = browser_.FindWorkgroup(u"work");
+    ASSERT_TRUE(work);
+    TakeCommands();
+    for (const size_t asked : {8, 8, 4, 0}) {
+        EXPECT_EQ(browser_.GetHosts(*work).size(), 20u);
+        EXPECT_EQ(TakeCommands().size(), asked);
+    }
+}
+
 TEST_F(SambaBrowserTest, ResolvesHosts) {
     answers_ = {{"resolve FILES", {0, {"10.0.0.5 Files WORK -"}}},
                 {"status SECRET", {5, {}}},
