@@ -44,15 +44,7 @@ uint64_t GetSizeOfOtherStreams(const ArchiveSessionMetaEntry& backup) {
     return backup.DataSize + backup.Extent;
 }
 
-Archive OpenArchive(const std::shared_ptr<BackupStreamAccessor>& accessor,
-                    const std::shared_ptr<AppArchiveData>& main, const String& name,
-                    bool is_read_only) {
-    const auto data =
-        std::make_shared<AppArchiveDataWithRedundancy>(accessor, main, name, is_read_only);
-    if (!data->Exists()) {
-        if (is_read_only) throw Error(Messages::ArchiveMetadataNotFound);
-        return {data, std::make_shared<ArchiveMeta>(data, GetSizeOfOtherStreams)};
-    }
+std::shared_ptr<ArchiveMeta> ReadMeta(const std::shared_ptr<AppArchiveDataWithRedundancy>& data) {
     const std::shared_ptr<ri_file> file = data->OpenForRead();
     const uint64_t size = Common::GetFileSize(*file);
     StreamDescription description;
@@ -63,20 +55,69 @@ Archive OpenArchive(const std::shared_ptr<BackupStreamAccessor>& accessor,
     const ArchiveStreamsMeta& streams = *meta->GetStreamsMeta();
     for (const auto& rows : {streams.GetStreams(), streams.GetDeletedStreams()})
         for (const ArchiveStreamMetaEntry& row : rows) CheckRealName(row.RealName);
+    return meta;
+}
+
+// The metadata of the older copy, if it is to serve: somebody may have copied the archive while a
+// backup was committed, and have the new metadata without the new files. Then this shows what was
+// there before, but for what was deleted since. All its files must be there, for a share that lists
+// none proves nothing.
+std::shared_ptr<ArchiveMeta> FindOlderMeta(
+    BackupStreamAccessor& accessor, const std::shared_ptr<AppArchiveDataWithRedundancy>& older_data,
+    const ArchiveStreamsMeta& newer) {
+    const auto meta = ReadMeta(older_data);
+    ArchiveStreamsMeta& streams = *meta->GetStreamsMeta();
+    std::unordered_set<String> files;
+    for (const ArchiveStreamMetaEntry& stream : streams.GetStreams())
+        if (newer.FindStream(stream.Name))
+            files.insert(stream.RealName);
+        else
+            streams.MarkDeleted(stream.Name);
+
+    const auto exists = [&](const String& file) { return accessor.DoesStreamExist(file); };
+    const std::vector<ArchiveStreamMetaEntry> newer_streams = newer.GetStreams();
+    const auto lost = std::ranges::find_if(newer_streams, [&](const auto& stream) {
+        return !files.contains(stream.RealName) && !exists(stream.RealName);
+    });
+    if (lost == newer_streams.end() || files.empty() || !std::ranges::all_of(files, exists) ||
+        exists(lost->RealName))  // the share was away for a moment
+        return nullptr;
+    Common::TraceErrorAtLevel3(Error(Messages::StreamDamaged, lost->RealName));
+    meta->SetMetadataUpdateId(NewGuid());  // no generation stream knows what is left out
+    return meta;
+}
+
+Archive OpenArchive(const std::shared_ptr<BackupStreamAccessor>& accessor,
+                    const std::shared_ptr<AppArchiveData>& main, const String& name,
+                    bool is_read_only) {
+    const auto data =
+        std::make_shared<AppArchiveDataWithRedundancy>(accessor, main, name, is_read_only);
+    if (!data->Exists()) {
+        if (is_read_only) throw Error(Messages::ArchiveMetadataNotFound);
+        return {data, std::make_shared<ArchiveMeta>(data, GetSizeOfOtherStreams)};
+    }
+    const auto meta = ReadMeta(data);
+    if (!data->HasOlderCommit()) return {data, meta};
+
+    std::shared_ptr<ArchiveMeta> older;
+    data->SwitchCopies();
+    Common::TraceExceptionOf(
+        [&] { older = FindOlderMeta(*accessor, data, *meta->GetStreamsMeta()); });
+    if (older) return {data, older};
+    data->SwitchCopies();
     return {data, meta};
 }
 
-// Where "site" has its generation stream somebody may have an archive "site_gen", ours or not.
+// Where "site" has its generation stream somebody may have an archive "site_gen", ours or not. The
+// stream is short, but a recovery tool may have added zeros.
 void CheckGenerationStream(BackupStreamAccessor& accessor, const String& name) {
-    constexpr uint64_t kLargestSize = 4096;
+    constexpr uint64_t kLargestSize = 4096, kSearchedSize = 1 << 20;
     if (!accessor.DoesStreamExist(name)) return;
     const auto file = accessor.OpenStream(name, 0)->OpenForRead();
     const uint64_t size = Common::GetFileSize(*file);
-    if (size <= kLargestSize) {
-        const auto end = FindLastStreamEnd(*file, 0, size);
-        if (!end || end->description.Kind == KIND_DATA) return;
-    }
-    throw Error(Messages::NoArchiveMetadata, name);
+    const auto end = FindLastStreamEnd(*file, size - std::min(size, kSearchedSize), size);
+    if ((end ? end->end : size) > kLargestSize || (end && end->description.Kind != KIND_DATA))
+        throw Error(Messages::NoArchiveMetadata, name);
 }
 
 // ---- Files of deleted streams
@@ -201,10 +242,11 @@ private:
     }
     void StartDeletion();
     bool HasFile(const ArchiveStreamMetaEntry& stream) {
-        return !coordinator_->IsMetadataUpdateRequired() ||
+        return deletes_alone_ || !coordinator_->IsMetadataUpdateRequired() ||
                accessor_->DoesStreamExist(stream.RealName);
     }
     StreamRemover GetRemover() { return {*accessor_, *meta_, name_}; }
+    std::optional<StreamEnd> FindOwnEnd(ri_file& file, const ArchiveStreamMetaEntry& stream);
     std::shared_ptr<ri_file> OpenFile(const ArchiveStreamMetaEntry& stream,
                                       StreamDescription& description);
     void SaveMeta(const std::optional<Common::Guid>& session_id);
@@ -218,30 +260,35 @@ private:
     ArchiveStreamsMeta& streams_;
     const std::shared_ptr<UncommittedStreams> written_;
     const std::shared_ptr<StreamBasedDeletionCoordinator> coordinator_;
-    bool is_flushed_ = false;  // what was read of the metadata is on the disk
+    bool is_flushed_ = false;     // what was read of the metadata is on the disk
+    bool deletes_alone_ = false;  // so other files that are missing were lost, not deleted
     enum { OPEN, FAILED, GIVEN_UP, SAVED } transaction_ = OPEN;
 };
 
-// Gives the payload. A stream that is being extended, or whose writer died, has its last end
-// somewhere behind the size that is known of it. It is shown as it lies, since positions in it
-// count from its start.
+// A stream that is being extended, or whose writer died, has its last end somewhere behind the size
+// that is known of it. So has a file from a recovery tool, which goes on with zeros.
+std::optional<StreamEnd> MappingArchivePlace::FindOwnEnd(ri_file& file,
+                                                         const ArchiveStreamMetaEntry& stream) {
+    constexpr uint64_t kSearchedSize = 1 << 20;
+    const uint64_t searched_end = stream.Size + std::min(kSearchedSize, ~stream.Size);
+    return FindLastStreamEnd(file, stream.Size, std::min(Common::GetFileSize(file), searched_end),
+                             [&](const StreamEnd& end) {
+                                 return end.description.Name == stream.Name &&
+                                        IsStreamHeaderOfArchive(*meta_, KIND_DATA, end.description);
+                             });
+}
+
+// Gives the payload. Where something stands behind the end, the stream is shown as it lies, since
+// positions in it count from its start.
 std::shared_ptr<ri_file> MappingArchivePlace::OpenFile(const ArchiveStreamMetaEntry& stream,
                                                        StreamDescription& description) {
-    constexpr uint64_t kSearchedSize = 1 << 20;
     const std::shared_ptr<ri_file> file = accessor_->OpenStream(stream.RealName, 0)->OpenForRead();
     try {
         const auto payload = OpenStreamReader(file, description);
         CheckStreamHeader(*meta_, KIND_DATA, description);
         return payload;
     } catch (const Error& error) {
-        const uint64_t size = Common::GetFileSize(*file);
-        const auto is_own = [&](const StreamEnd& end) {
-            return end.description.Name == stream.Name &&
-                   IsStreamHeaderOfArchive(*meta_, KIND_DATA, end.description);
-        };
-        const uint64_t searched_end = stream.Size + std::min(kSearchedSize, ~stream.Size);
-        const auto end =
-            FindLastStreamEnd(*file, stream.Size, std::min(size, searched_end), is_own);
+        const auto end = FindOwnEnd(*file, stream);
         if (!end) throw;
         Common::TraceErrorAtLevel2(
             Error(Messages::StreamDamaged, stream.RealName).AddReason(error));
@@ -295,9 +342,13 @@ std::shared_ptr<rio_file> MappingArchivePlace::OpenForReadWrite(const String& na
 }
 
 Error MappingArchivePlace::CheckDataIntegrity(const String& name) {
-    const String real_name = streams_.GetStreamByName(name).RealName;
-    const Error error = CheckStreamIntegrity(accessor_->OpenStream(real_name, 0)->OpenForRead());
-    return error ? Error(Messages::StreamDamaged, real_name).AddReason(error) : error;
+    const ArchiveStreamMetaEntry stream = streams_.GetStreamByName(name);
+    const std::shared_ptr<ri_file> file = accessor_->OpenStream(stream.RealName, 0)->OpenForRead();
+    Error error = CheckStreamIntegrity(file);
+    if (error.FindByCode(Messages::FileCorrupted.code))
+        if (const auto end = FindOwnEnd(*file, stream))
+            error = CheckStreamIntegrity(CreateLimitedRiFile(file, 0, end->end));
+    return error ? Error(Messages::StreamDamaged, stream.RealName).AddReason(error) : error;
 }
 
 bool MappingArchivePlace::DoesExist(const String& name) {
@@ -308,7 +359,8 @@ bool MappingArchivePlace::DoesExist(const String& name) {
 uint64_t MappingArchivePlace::GetSize() {
     uint64_t size = data_->GetSize();
     for (const ArchiveStreamMetaEntry& stream : streams_.GetStreams())
-        if (HasFile(stream)) size += accessor_->OpenStream(stream.RealName, 0)->GetSize();
+        if (accessor_->DoesStreamExist(stream.RealName))
+            size += accessor_->OpenStream(stream.RealName, 0)->GetSize();
     return size;
 }
 
@@ -316,7 +368,9 @@ uint64_t MappingArchivePlace::GetSize() {
 void MappingArchivePlace::StartDeletion() {
     if (!is_flushed_) data_->FlushToDisk();
     is_flushed_ = true;
+    deletes_alone_ |= !coordinator_->IsMetadataUpdateRequired();
     coordinator_->StartDeletion();
+    data_->DropNewerCommit();
 }
 
 void MappingArchivePlace::Delete(const String& name) {
@@ -351,7 +405,7 @@ void MappingArchivePlace::Commit(const std::optional<Common::Guid>& session_id, 
             if (accessor_->DoesStreamExist(stream.RealName)) continue;
             if (written_->Contains(stream.RealName))
                 throw Error(Messages::StreamDamaged, stream.RealName);
-            streams_.MarkDeleted(stream.Name);
+            if (!deletes_alone_) streams_.MarkDeleted(stream.Name);
         }
     GetRemover().Purge(true);
     transaction_ = FAILED;  // for good, unless it succeeds now

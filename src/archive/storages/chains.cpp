@@ -1,6 +1,7 @@
 #include "archive/storages/chains.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <ranges>
 
 #include "archive/storages/messages.h"
@@ -39,25 +40,23 @@ void WriteChainList(ArchivePlace& place, const String& property, const std::set<
 
 namespace {
 
-// Whether we are kept from a file that may be whole, however often it fails. On a Windows share,
-// one that another program has open for itself is "not ready".
-bool IsRefused(const Error& error) {
-    return error.FindByCode(Messages::FileAccessDenied.code) ||
-           error.FindByCode(Messages::DriveNotReady.code);
+// What is lost or damaged stays so. Anything else may pass, as a network error or a lock does.
+bool MayPass(const Error& error) {
+    return error && !error.FindByCode(Messages::FileNotFound.code) &&
+           !error.FindByCode(Messages::FileCorrupted.code);
 }
 
-// A network error does, a bad sector doesn't. One failure alone doesn't tell them apart.
-bool MayPass(const Error& error) {
-    return !error.FindByCode(Messages::FileNotFound.code) &&
-           (IsRefused(error) || error.FindByCode(Messages::CannotReadFile.code) ||
-            error.FindByCode(Common::kPosixErrorCode));
+// A network error can look like one, so one failure alone doesn't tell.
+bool MayBeBadSector(const Error& error) {
+    const Error system_error = error.FindByCode(Common::kPosixErrorCode);
+    return system_error ? system_error.GetNumberParameter("code") == EIO
+                        : !!error.FindByCode(Messages::CannotReadFile.code);
 }
 
 // It makes no difference whether the stream can't be opened or not be read.
 Error CheckStream(ArchivePlace& place, const String& stream) try {
     return place.CheckDataIntegrity(stream);
 } catch (const Error& error) {
-    if (!MayPass(error) && !error.FindByCode(Messages::FileNotFound.code)) throw;
     return error;
 }
 
@@ -81,7 +80,7 @@ LastChains FindLastChain(ArchivePlace& place, const String& storage, uint32_t mo
         const bool can_read_others = IsOpenMode3(mode) && get_other_streams &&
                                      std::ranges::any_of(get_other_streams(chain), can_read);
         if (can_read_others) error = CheckStream(place, stream);
-        if (!can_read_others || IsRefused(error)) throw error;
+        if (!can_read_others || (MayPass(error) && !MayBeBadSector(error))) throw error;
         return error;
     };
     const String corrupted_property = storage + u".chains.corrupted";

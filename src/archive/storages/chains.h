@@ -32,7 +32,7 @@ Common::Error FindDamage(ArchivePlace& place, const Common::String& stream);
 // an older chain also where a newer one only can't be read just now. For others that is an error:
 // what they write would not know of its backups, ever. Only who begins a new chain does without one
 // that fails again after other streams of it could be read: a bad sector would stop all backups.
-// Denied access is none, and ends the search with its error.
+// What can't be one, as denied access or somebody's lock, ends the search with its error.
 LastChains FindLastChain(ArchivePlace& place, const Common::String& storage, uint32_t mode,
                          const ChainStreamName& get_stream_name,
                          const ChainStreamNames& get_other_streams = {});

@@ -246,6 +246,85 @@ TEST_F(MappingPlace, IsOpenedWhileOthersCommit) {
     }
 }
 
+// Then one copy of the metadata may name files that the copied archive lacks.
+TEST_F(MappingPlace, IsOpenedAfterItWasCopiedDuringACommit) {
+    {
+        const auto place = Open(MODE_APPEND);
+        WriteStream(*place->OpenForWrite(u"old", STREAM_OLD_FORMAT), "old");
+        CommitBackup(*place);
+    }
+    const Contents first = GetFiles();
+    ASSERT_FALSE(Backup("one"));
+    const Contents before = GetFiles();
+    {
+        const auto place = Open(MODE_APPEND);
+        place->Delete(u"old");
+        place->SetStorageProperty(u"is newer", u"");
+        WriteBackup(*place, "two");
+    }
+    const Contents after = GetFiles();
+    const auto copy = [&](const Contents& files, const std::set<String>& late, const String& lost) {
+        streams_ = std::make_shared<MemoryStreams>();
+        for (const auto& [name, bytes] : files)
+            if (name.find(lost) == name.npos)
+                streams_->Store(name, late.contains(name) ? after.at(name) : bytes);
+    };
+    const auto is_newer = [&] { return Open(MODE_READ)->FindStorageProperty(u"is newer"); };
+
+    const String log = std::ranges::find_if(before, [](const auto& file) {
+                           return file.first.starts_with(u"site_log");
+                       })->first;
+    for (const auto& late : std::vector<std::set<String>>{{u"site.qxf"}, {u"site_dup.qxf", log}}) {
+        SCOPED_TRACE(late.size());
+        copy(before, late, u"_old_");
+        EXPECT_EQ(ReadBackup(*Open(MODE_READ)), "one");
+        EXPECT_FALSE(Open(MODE_READ)->DoesExist(u"old"));
+        Open(MODE_MODIFY)->Delete(u"log");  // and no commit follows
+        EXPECT_EQ(ReadStream(*Open(MODE_READ), u"new"), "one");
+        EXPECT_FALSE(Open(MODE_READ)->DoesExist(u"log"));
+
+        copy(before, late, u"_old_");
+        ASSERT_FALSE(Backup("three"));
+        EXPECT_EQ(ReadBackup(*Open(MODE_READ)), "three");
+        EXPECT_EQ(streams_->Load(u"site.qxf"), streams_->Load(u"site_dup.qxf"));
+        streams_->OnCall = [](const std::string& call) {
+            EXPECT_FALSE(call.starts_with("DoesStreamExist site_new")) << "takes time";
+        };
+        Open(MODE_READ);
+
+        // Where the older commit lacks something, too, or there is nothing at all.
+        copy(before, late, u"_log_");
+        EXPECT_TRUE(is_newer());
+        copy(first, late, u"-");
+        EXPECT_TRUE(is_newer());
+    }
+
+    // Where the writer only died between the copies nothing is missing, whatever a bad share says.
+    const auto file = std::ranges::find_if(after, [&](const auto& entry) {
+        return entry.first.starts_with(u"site_new") && !before.contains(entry.first);
+    });
+    const std::string look_up = "DoesStreamExist " + Common::Utf8FromUtf16(file->first);
+    copy(after, {}, u"?");
+    streams_->Store(u"site_dup.qxf", before.at(u"site_dup.qxf"));
+    streams_->OnCall = [&](const std::string& call) {
+        EXPECT_FALSE(call.starts_with("DoesStreamExist site_log")) << "both name it";
+    };
+    EXPECT_TRUE(is_newer());
+    streams_->OnCall = [&](const std::string& call) {
+        if (call == look_up) throw Error(Messages::CannotReadFile);
+    };
+    EXPECT_TRUE(is_newer());
+    bool was_away = false;
+    streams_->OnCall = [&](const std::string& call) {
+        if (call == look_up && !std::exchange(was_away, true))
+            streams_->DeleteStream(file->first);
+        else if (was_away && call.starts_with("DoesStreamExist"))
+            streams_->Store(file->first, file->second);
+    };
+    EXPECT_TRUE(is_newer());
+    EXPECT_TRUE(was_away);
+}
+
 // Such an archive comes from a tape.
 TEST_F(MappingPlace, KeepsTheStreamsInTheMainFile) {
     const std::string text(10'000, 'x');
@@ -353,7 +432,11 @@ TEST_F(MappingPlace, DeletesNoStreamOfOthers) {
     // Where an archive would have its generation stream there is another one, ours or not.
     WriteBackup(*Open(MODE_APPEND, u"web_gen"), "one");
     streams_->Store(u"shop_gen.qxf", std::string(5000, 'x'));
-    for (const String name : {u"web", u"shop"})
+    WriteBackup(*CreateSingleStreamArchivePlace(
+                    nullptr, OpenAppArchiveData(u"tape_gen", streams_, false),
+                    std::make_unique<TestLock>(false), MODE_APPEND, u"", nullptr),
+                streams_->Load(u"site_gen.qxf") + std::string(5000, 'x'));
+    for (const String name : {u"web", u"shop", u"tape"})
         EXPECT_EQ(ThrownError([&] { Open(MODE_APPEND, name); }).GetCode(), 0x1650010u);
 }
 

@@ -116,6 +116,9 @@ TEST_F(ChainsTest, ABadSectorStopsNobodyWhoBeginsANewOneButDeniedAccessDoes) {
     for (const uint64_t chain : {1, 2, 3}) WriteChain(chain);
     WriteChainList(*place, u"S.chains", {1, 2});
     const Error denied(Messages::FileAccessDenied), in_use(Messages::DriveNotReady);
+    const auto fail_with = [](int number) {
+        return Common::AddPosixError(Error(Messages::CannotReadFile), number);
+    };
     const struct {
         uint32_t mode;
         std::string first, later;  // what can't be read: a bad sector, or the network
@@ -133,6 +136,9 @@ TEST_F(ChainsTest, ABadSectorStopsNobodyWhoBeginsANewOneButDeniedAccessDoes) {
         {MODE_APPEND_NEW, "chain_2", "chain_2", {}, Error(Messages::InvalidFile).AddReason(denied)},
         {MODE_APPEND_NEW, "chain_2", "none", 2, denied},
         {MODE_APPEND_NEW, "chain_2", "chain_2", {}, in_use},
+        {MODE_APPEND_NEW, "chain_2", "chain_2", {}, fail_with(EAGAIN)},
+        {MODE_APPEND_NEW, "chain_2", "chain_2", 1, fail_with(EIO)},
+        {MODE_APPEND_NEW, "chain_2", "chain_2", {}, Error(Messages::Canceled)},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);

@@ -377,6 +377,7 @@ void CheckArchiveSchema(Common::ri_file& metadata, uint16_t expected) {
     try {
         options = CheckArchiveOptions(metadata);
     } catch (const Common::Error& error) {
+        if (!IsDamage(error)) throw;
         if (expected == 0) return;
         throw Common::Error(Messages::UnsupportedArchiveVersion).AddReason(error);
     }

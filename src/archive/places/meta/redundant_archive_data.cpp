@@ -72,6 +72,13 @@ bool IsWhole(const std::shared_ptr<ri_file>& file, const StreamEnd& end) {
     return !error;
 }
 
+void CutOnDisk(AppArchiveData& data, uint64_t size) {
+    const std::shared_ptr<rio_file> file = data.OpenForWrite();
+    file->Truncate(size);
+    Common::ThrowIfFileFailed(*file);
+    Common::CheckedFlush(*file);
+}
+
 std::shared_ptr<AppArchiveData> OpenSecondCopy(
     const std::shared_ptr<BackupStreamAccessor>& accessor, const String& name) {
     const auto open = [&](uint32_t mode) -> std::shared_ptr<AppArchiveData> {
@@ -208,6 +215,12 @@ AppArchiveDataWithRedundancy::Copy AppArchiveDataWithRedundancy::Examine(
     return copy;
 }
 
+bool AppArchiveDataWithRedundancy::HasOlderCommit() const {
+    const Copy &main = copies_[0], &second = copies_[1];
+    return main.size == main.end && second.size == second.end && main.end != second.end &&
+           main.description.ArchiveId == second.description.ArchiveId;
+}
+
 std::shared_ptr<ri_file> AppArchiveDataWithRedundancy::OpenForRead() {
     if (!Exists()) throw Error(Messages::ArchiveMetadataNotFound);
     const Copy& copy = copies_[serving_];
@@ -338,6 +351,15 @@ void AppArchiveDataWithRedundancy::FlushToDisk() {
         if (copy.end != 0) Common::CheckedFlush(*copy.data->OpenForWrite());
 }
 
+void AppArchiveDataWithRedundancy::DropNewerCommit() {
+    const Copy& serving = copies_[serving_];
+    Copy& other = copies_[1 - serving_];
+    if (!HasOlderCommit() || other.end < serving.end) return;
+    CheckUnchanged();
+    CutOnDisk(*other.data, serving.end);
+    other = Examine(other.data, &other == &copies_[1]);
+}
+
 void AppArchiveDataWithRedundancy::RollBack() {
     if (!is_changing_) return;  // what is new there is the commit of somebody else
     for (const Copy& copy : copies_) {
@@ -348,10 +370,7 @@ void AppArchiveDataWithRedundancy::RollBack() {
             accessor_->DeleteStream(name);
             continue;
         }
-        const std::shared_ptr<rio_file> file = copy.data->OpenForWrite();
-        file->Truncate(*copy.size);
-        Common::ThrowIfFileFailed(*file);
-        Common::CheckedFlush(*file);
+        CutOnDisk(*copy.data, *copy.size);
     }
 }
 

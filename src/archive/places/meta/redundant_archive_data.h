@@ -27,6 +27,12 @@ public:
                                  const Common::String& base_name, bool is_read_only);
 
     bool Exists() const { return copies_[serving_].end != 0; }
+
+    // Whether both copies are whole, but end with different commits. Then the older one may serve
+    // instead, and the next change takes the newer one away.
+    bool HasOlderCommit() const;
+    void SwitchCopies() { serving_ = 1 - serving_; }
+
     std::shared_ptr<Common::ri_file> OpenForRead() override;
 
     // Appends. The file's flush makes a commit of what was written; it goes before this object
@@ -49,6 +55,10 @@ public:
 
     // What was read may not be on the disk yet: it has to be before anything is deleted by it.
     void FlushToDisk();
+
+    // Takes away what is newer than the commit that serves. It would serve again once files of that
+    // are deleted, too.
+    void DropNewerCommit();
 
     // Takes back, on the disk too, what this object wrote but is no commit.
     void RollBack();

@@ -6,6 +6,7 @@
 #include "archive/places/stream_names.h"
 #include "archive/storages/ranked/db/sqlite_error.h"
 #include "archive/storages/ranked/local_disk_full.h"
+#include "core/common/error_record.h"
 #include "core/file/messages.h"
 #include "core/text/format.h"
 #include "tasks/messages.h"
@@ -19,6 +20,9 @@ bool IsDatabaseDamage(const Error& error) {
     constexpr int kSqliteCorrupt = 11, kSqliteNotADatabase = 26;
     const int result = Data::Sqlite::GetSqliteResultCode(Data::Sqlite::FindSqliteError(error));
     if ((result & 0xFF) == kSqliteCorrupt || (result & 0xFF) == kSqliteNotADatabase) return true;
+    // A share that is away fails a search for the end, too.
+    const Error search = error.FindByCode(Messages::CannotSeekFile.code);
+    if (search.FindByCode(Common::kPosixErrorCode)) return false;
     constexpr uint32_t codes[] = {
         Messages::FileNotFound.code,        Messages::StreamNotFound.code,
         Messages::FileCorrupted.code,       Messages::StreamSignatureInvalid.code,

@@ -9,6 +9,7 @@
 #include "archive/storages/ranked/schema.h"
 #include "archive/storages/ranked/storage_root.h"
 #include "core/common/checked_cast.h"
+#include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "core/file/messages.h"
 
@@ -150,14 +151,17 @@ std::set<uint64_t> ReadBunchList(ArchivePlace& place, const Database& main_datab
 std::optional<bool> CanOpenBunch(uint64_t bunch, ArchivePlace& place, BunchProvider& bunches) {
     if (!place.FindStorageProperty(kSqliteRankedEncryptionProperty)) return true;
     const auto databases = bunches.GetBunch(bunch).Databases;
+    Error failure;  // that may pass
     for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank) {
         try {
             databases->GetDatabase(rank);
             return true;
         } catch (const Error& error) {
             if (IsIncorrectPasswordError(error)) return false;
+            if (!IsDatabaseDamage(error)) failure = error;
         }
     }
+    Common::ThrowIfError(failure);
     return {};
 }
 

@@ -5,6 +5,7 @@
 #include "archive/format/reading/files_input_archive.h"
 #include "archive/format/reading/input_item.h"
 #include "archive/format/records/shared_values.h"
+#include "support/file_driver.h"
 #include "support/packed_units.h"
 #include "support/thrown_error.h"
 
@@ -337,6 +338,9 @@ TEST(SessionLoading, ChecksTheOptionsOfTheFirstSession) {
     EXPECT_EQ(check(units, 3), 0u);
     EXPECT_EQ(check(units, 0), Messages::UnsupportedArchiveVersion.code);
     EXPECT_EQ(check(MetadataFile(), 3), 0u);
+    FailingFile failing(MakePlainFile(units.bytes));
+    EXPECT_EQ(ThrownError([&] { CheckArchiveSchema(failing, 3); }).GetCode(),
+              Messages::Canceled.code);
 
     const MetadataFile no_session({Record(MD_CHECKPOINT)});
     Common::buf_ifile other(no_session.bytes.data(), no_session.bytes.size());

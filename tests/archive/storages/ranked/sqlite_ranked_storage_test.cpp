@@ -288,6 +288,38 @@ TEST_F(SqliteRankedStorage, AddsNothingToADamagedDatabase) {
     EXPECT_EQ(streams_->Load(file), bytes);
 }
 
+// So do recovery tools leave them.
+TEST_F(SqliteRankedStorage, GoesOnWithFilesThatEndInZeros) {
+    for (const ArchiveOpenParameters& parameters : {ArchiveOpenParameters(), WithPassword(u"a")}) {
+        streams_ = std::make_shared<MemoryStreams>();
+        for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW, parameters));
+        for (const String& name : streams_->GetNames())
+            streams_->Store(name, streams_->Load(name) + std::string(5000, '\0'));
+        ASSERT_FALSE(Backup(3, MODE_APPEND, parameters));
+        EXPECT_EQ(Describe(parameters), DescribeBackups(BackupTimes{1, 2, 3}));
+
+        const String file = FindFile(u"bunch_1_rank_0");
+        std::string bytes = streams_->Load(file);
+        bytes[bytes.size() / 2] ^= 1;
+        streams_->Store(file, bytes);
+        EXPECT_TRUE(Open(MODE_READ)->CheckDataIntegrity(u"bunch_1_rank_0_meta.sqlite"));
+    }
+}
+
+TEST_F(SqliteRankedStorage, IsReadInACopyThatWasMadeDuringABackup) {
+    for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
+    const auto copy = std::make_shared<MemoryStreams>();
+    for (const String& name : streams_->GetNames())
+        if (name.find(u"bunch_1") == name.npos) copy->Store(name, streams_->Load(name));
+    EXPECT_EQ(Delete({1}), BackupTimes{1});
+    ASSERT_FALSE(Backup(3));
+    copy->Store(u"site_dup.qxf", streams_->Load(u"site_dup.qxf"));
+    streams_ = copy;
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2}));
+    ASSERT_FALSE(Backup(4));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2, 4}));
+}
+
 TEST_F(SqliteRankedStorage, KnowsEveryDamageToTheEndOfAStream) {
     for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
     for (const String name : {u"bunch_2_rank_1_blob", u"bunch_2_rank_1_meta"}) {
@@ -400,6 +432,17 @@ TEST_F(SqliteRankedStorage, DeletesNoBunchInFavourOfADamagedOne) {
     }
 }
 
+TEST_F(SqliteRankedStorage, KeepsAChainThatCanBeReadWithoutALostFile) {
+    for (const int64_t time : {1, 2, 3}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
+    DeleteFile(u"bunch_1_rank_0");
+    EXPECT_GT(Open(MODE_READ)->GetSize(), 0u);
+    EXPECT_EQ(Delete({2}), BackupTimes{2});
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 3}));
+    ASSERT_FALSE(Backup(4));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1, 3, 4}));
+    EXPECT_EQ(Delete({1}), BackupTimes{1});
+}
+
 TEST_F(SqliteRankedStorage, TakesNothingOverFromAChainWhoseDeletionBrokeOff) {
     for (const int64_t time : {1, 2, 3}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
     LoseStream(u"bunch_3_rank_0_meta.sqlite");
@@ -419,12 +462,19 @@ TEST_F(SqliteRankedStorage, TakesNothingOverFromAChainWhoseDeletionBrokeOff) {
 TEST_F(SqliteRankedStorage, KeepsWhatOthersReferToUntilTheyAreDeleted) {
     ASSERT_FALSE(Backup(1));
     TreeItem backup = MakeBackup(2);
-    backup.Children.push_back({.Uid = {u"Session/file", 0, 1}, .IsReference = true});
+    backup.Children.push_back(
+        {.Uid = {u"more", 0, 2},
+         .Children = {{.Uid = {u"Session/file", 0, 1}, .IsReference = true}}});
     {
         StorageSession session(Open(MODE_APPEND_NEW), MODE_APPEND_NEW);
         session.Write(backup);
         session.Commit();
     }
+    streams_->OnCall = [](const std::string& call) {
+        if (call.starts_with("Read") && call.find("bunch_2_rank_1_meta") != call.npos)
+            throw Common::AddPosixError(Error(Messages::CannotSeekFile), EHOSTDOWN);
+    };
+    EXPECT_TRUE(ThrownError([&] { Delete({1}); })) << "nobody knows what refers to it";
     streams_->OnCall = [](const std::string& call) {
         if (call.starts_with("DeleteStream") && call.find("rank_1") != call.npos)
             throw Error(kFullBackupRequired);
@@ -619,6 +669,14 @@ TEST_F(SqliteRankedStorage, TakesNoMistypedPassword) {
     for (const uint32_t mode : {MODE_APPEND, MODE_APPEND_NEW})
         EXPECT_TRUE(Backup(2, mode, wrong).FindByCode(kWrongPassword));
     EXPECT_TRUE(ThrownError([&] { Delete({1}, wrong); }).FindByCode(kWrongPassword));
+
+    streams_->OnCall = [](const std::string& call) {
+        if (call.starts_with("Read") && call.find("_meta") != call.npos &&
+            call.find("rank_0") == call.npos)
+            throw Error(Messages::CannotReadFile);
+    };
+    EXPECT_TRUE(Backup(2, MODE_APPEND_NEW, wrong)) << "it can't be checked now";
+    streams_->OnCall = nullptr;
 
     // Damage is no wrong password.
     std::map<String, std::string> databases;
