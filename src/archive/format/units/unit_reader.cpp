@@ -266,16 +266,17 @@ void InputStreamManager::Load(InputCompressionUnit& unit) {
     const size_t unit_size = unit.header.GetUnitSize();
     auto bytes = std::make_unique_for_overwrite<uint8_t[]>(unit_size);
     size_t read = ReadFile(unit.offset, bytes.get(), unit_size);
-    unit.has_end = read == unit_size && IsEndWord(&bytes[unit_size - kWordSize], unit.header);
+    const bool is_cut = read < unit_size;
+    unit.has_end = !is_cut && IsEndWord(&bytes[unit_size - kWordSize], unit.header);
     // A cut data file is continued behind its last listed unit, so a hole may have taken the end of
-    // this one. Other damage leaves some of the end word.
-    if (unit.is_listed && version_ >= kExtendedHeaderVersion && read == unit_size) {
+    // this one, and may be cut in turn. Other damage leaves some of the end word.
+    if (!is_metadata_ && version_ >= kExtendedHeaderVersion) {
         size_t left = read;
         while (left > 0 && bytes[left - 1] == 0) --left;
         if (read - left >= kWordSize) read = left;
     }
     const size_t packed_end = std::clamp<size_t>(read, unit.header.size, unit_size - kWordSize);
-    const auto packed = std::span(bytes.get(), packed_end).subspan(unit.header.size);
+    auto packed = std::span(bytes.get(), packed_end).subspan(unit.header.size);
 
     const size_t size = kLengthSize + unit.GetUnpackedSize();
     std::span<uint8_t> data;
@@ -296,11 +297,12 @@ void InputStreamManager::Load(InputCompressionUnit& unit) {
         unit.is_whole = UnpackWhole(packed, data);
         if (!unit.is_whole) {
             // In damaged data nobody can tell which bytes are right, so only a cut leaves the
-            // beginning: up to the first block that the disk lost, since zeros often unpack, too.
-            // Packed data never has so many.
-            constexpr int kBlockSize = 4096;
-            const auto lost = std::search_n(packed.begin(), packed.end(), kBlockSize, 0);
-            const UnpackedBeginning beginning = UnpackBeginning({packed.begin(), lost}, data);
+            // beginning. A disk that has lost the end may have lost more, and zeros often unpack,
+            // too. So the first sector of them ends what counts, even if they are right.
+            constexpr int kSector = 512;
+            if (!is_cut)
+                packed = {packed.begin(), std::search_n(packed.begin(), packed.end(), kSector, 0)};
+            const UnpackedBeginning beginning = UnpackBeginning(packed, data);
             data = data.first(read == unit_size || beginning.is_damaged ? 0 : beginning.size);
         }
     }

@@ -284,16 +284,27 @@ TEST(InputStreamManager, TakesNoHoleForData) {
             const std::string left = read(bytes);
             EXPECT_GT(left.size() + 500, cut);
             EXPECT_TRUE(text.starts_with(left));
-            bytes.resize(data.bytes.size());
-            EXPECT_TRUE(read(bytes) == left);
+            for (const size_t size : {(cut + data.bytes.size()) / 2, data.bytes.size()}) {
+                bytes.resize(size);  // the hole may be cut, too
+                EXPECT_TRUE(read(bytes) == left);
+            }
 
             // Where the disk lost more, zeros unpack, and so does what stands behind them.
-            constexpr size_t kLost = 2000, kBlockSize = 4096;
-            if (compression == COMPRESSION_STORED || cut < kLost + kBlockSize) continue;
-            bytes.replace(kLost, kBlockSize, kBlockSize, '\0');
+            constexpr size_t kLost = 2000, kSector = 512;
+            if (compression == COMPRESSION_STORED || cut < kLost + kSector) continue;
+            bytes.replace(kLost, kSector, kSector, '\0');
             EXPECT_TRUE(text.starts_with(read(bytes)));
         }
     }
+
+    // Before a mere cut, zeros are data. What hardly packs has them as they are.
+    std::string noise(200'000, '\0');
+    std::ranges::generate(noise, std::mt19937(1));
+    noise.replace(10'000, 5000, 5000, '\0');
+    UnitFile data(0);
+    data.Add(BLOCK_TYPE_SINGLE, noise);
+    data.bytes.resize(150'000);
+    EXPECT_TRUE(Reader(data.bytes).Read(0, 0, 140'000) == noise.substr(0, 140'000));
 }
 
 // ---- Streams
