@@ -40,8 +40,9 @@ public:
         EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
         Console = Common::Descriptor(ends[0]);
         const Common::Descriptor other(ends[1]);
-        const std::string command =
-            "exec openssl s_server -unix '" + GetPath() + "' " + options + " 2>" + GetLogPath();
+        // It takes short paths only.
+        const std::string command = "cd '" + folder_.Path().string() +
+                                    "' && exec openssl s_server -unix socket " + options + " 2>log";
         process_ = fork();
         if (process_ == 0) {
             dup2(other.Get(), STDIN_FILENO);

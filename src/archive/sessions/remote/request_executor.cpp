@@ -30,23 +30,39 @@ constexpr uint32_t kRefusedForGood = 0x15E00D7;
 constexpr uint32_t kRetryOrCancel = 0x20211, kRetry = 0x200;  // actions of the question
 constexpr std::chrono::seconds kLongestPause(365 * 86400);
 constexpr uint64_t kOpeningHandle = 0;
+constexpr Clock::time_point kNever = Clock::time_point::max();
 
 // What the calls of an executor wait for: all of them on one condition. Nobody calls out, or lets
 // go of a link, under its mutex.
 struct Waits final : CancelCallback {
+    explicit Waits(std::chrono::milliseconds timeout) : Timeout(timeout) {}
+
     void OnCancel() override { Cancel(false); }
     void Cancel(bool close) {
-        {
-            const std::lock_guard lock(Mutex);
-            if (!CancelledAt) CancelledAt = Clock::now();
-            IsClosed |= close;
-        }
+        const std::lock_guard lock(Mutex);
+        End = Clock::now() + Timeout;
+        IsClosed |= close;
         Changed.notify_all();
     }
 
+    // Waits until `end` at the latest, or as long as a cancel allows. Gives the condition, which is
+    // asked under the mutex.
+    template <class Condition>
+    bool WaitFor(Condition condition, Clock::time_point end = kNever) {
+        std::unique_lock lock(Mutex);
+        while (!condition() && !IsClosed && Clock::now() < std::min(end, End))
+            Changed.wait_until(lock, std::min(end, End));
+        return condition();
+    }
+    bool IsCancelled() const { return End != kNever; }
+
+    const std::chrono::milliseconds Timeout;
     std::mutex Mutex;
     std::condition_variable Changed;
-    std::optional<Clock::time_point> CancelledAt;
+
+    // Of all that waits after a cancel, together: an agent that answers each call just in time
+    // would hold up whoever stops.
+    Clock::time_point End = kNever;
     bool IsClosed = false;  // the executor ends
 };
 
@@ -116,23 +132,12 @@ public:
                      [link = shared_from_this()] { link->Break(Error(Messages::RequestNotSent)); });
     }
 
-    // Sends it and waits for the reply; after a cancel, or if it is limited from the start, no
-    // longer than the timeout.
-    std::optional<RecordBytes> Execute(const OutgoingCall& call, std::chrono::milliseconds timeout,
-                                       bool is_limited) {
-        const auto start = Clock::now();
+    // Sends it and waits for the reply.
+    std::optional<RecordBytes> Execute(const OutgoingCall& call, Clock::time_point end) {
         const auto pending = std::make_shared<PendingCall>(waits_);
         Send(call, pending);
-        std::unique_lock lock(waits_->Mutex);
-        bool is_late = false;
-        while (!pending->Reply && !is_broken_ && !waits_->IsClosed && !is_late) {
-            if (is_limited || waits_->CancelledAt) {
-                const auto end = std::max(start, waits_->CancelledAt.value_or(start)) + timeout;
-                is_late = waits_->Changed.wait_until(lock, end) == std::cv_status::timeout;
-            } else {
-                waits_->Changed.wait(lock);
-            }
-        }
+        waits_->WaitFor([&] { return pending->Reply || is_broken_; }, end);
+        const std::lock_guard lock(waits_->Mutex);
         is_silent_ = !pending->Reply;
         return std::move(pending->Reply);
     }
@@ -214,7 +219,7 @@ public:
         {
             const std::lock_guard lock(connecting_);
             ThrowIfCancelled(attempts);
-            if (TryConnect(attempts, reason)) return;
+            if (TryConnect(reason)) return;
             if (reason.FindByCode(Messages::AuthenticationFailed.code)) attempts.Left = 0;
         }
         ConnectAgain(attempts, reason);
@@ -229,11 +234,14 @@ public:
     RecordBytes Execute(RecordBytes body) override {
         const OutgoingCall call = MakeCall(std::move(body));
         for (Attempts attempts = StartAttempts();;) {
+            ThrowIfCancelled(attempts);
             const auto link = GetLink();
             if (link && !link->IsBroken()) {
                 attempts.IsSent = true;
-                if (auto reply = link->Execute(call, settings_.ConnectionTimeout, false))
-                    return std::move(*reply);
+                // After a cancel, half of the time is for the next link: this one may lead nowhere.
+                const bool is_halved = attempts.IsAfterCancel && attempts.Left != 0;
+                const auto end = is_halved ? GetEnd(settings_.ConnectionTimeout / 2) : kNever;
+                if (auto reply = link->Execute(call, end)) return std::move(*reply);
                 link->Break(Error(Messages::ConnectionClosed));
                 Common::TraceErrorAtLevel4(link->GetReason());
             }
@@ -242,11 +250,12 @@ public:
     }
 
     RecordBytes ExecuteOnce(RecordBytes body) override {
+        ThrowIfCancelled({.IsAfterCancel = true});
         const auto link = GetLink();
         if (link && !link->IsBroken()) {
             // The link goes on: the agent, or a slow line, may be busy with other calls.
             const auto timeout = link->IsSilent() ? 0ms : settings_.ConnectionTimeout;
-            if (auto reply = link->Execute(MakeCall(std::move(body)), timeout, true))
+            if (auto reply = link->Execute(MakeCall(std::move(body)), GetEnd(timeout)))
                 return std::move(*reply);
         }
         throw MakeUnavailableError(link ? link->GetReason() : Error());
@@ -273,7 +282,7 @@ private:
 
     Attempts StartAttempts() const {
         const std::lock_guard lock(waits_->Mutex);
-        const bool is_cancelled = waits_->CancelledAt.has_value();
+        const bool is_cancelled = waits_->IsCancelled();
         return {.Left = is_cancelled ? 1 : GetReattemptsCount(),
                 .IsAfterCancel = is_cancelled,
                 .Answers = answers_};
@@ -316,7 +325,7 @@ private:
             if (is_connected) return;
             if (!attempts.IsAfterCancel && GetReattemptsCount() != 0) Pause();
             ThrowIfCancelled(attempts);
-            if (TryConnect(attempts, reason)) return ThrowIfCancelled(attempts);
+            if (TryConnect(reason)) return ThrowIfCancelled(attempts);
             // Where nobody has logged on yet the password is wrong, and tries lock the account.
             if (!link && reason.FindByCode(Messages::AuthenticationFailed.code)) attempts.Left = 0;
         }
@@ -324,23 +333,22 @@ private:
 
     void ThrowIfCancelled(const Attempts& attempts) const {
         const std::lock_guard lock(waits_->Mutex);
-        if (waits_->IsClosed || (waits_->CancelledAt && !attempts.IsAfterCancel))
-            throw Error(Messages::Canceled);
+        const bool is_over =
+            attempts.IsAfterCancel ? Clock::now() >= waits_->End : waits_->IsCancelled();
+        if (waits_->IsClosed || is_over) throw Error(Messages::Canceled);
     }
 
     void Pause() {
         const std::chrono::seconds length(
             Backup::Utils::GetPeriodSeconds(settings_.ErrorHandling.ReattemptTimeFrame));
-        std::unique_lock lock(waits_->Mutex);
-        waits_->Changed.wait_for(lock, std::min(length, kLongestPause),
-                                 [this] { return waits_->CancelledAt.has_value(); });
+        waits_->WaitFor([this] { return waits_->IsCancelled(); },
+                        GetEnd(std::min(length, kLongestPause)));
     }
 
     // Tells why there is no new link.
-    bool TryConnect(const Attempts& attempts, Error& reason) {
+    bool TryConnect(Error& reason) {
         try {
-            const auto link =
-                std::make_shared<Link>(ReachAgent(attempts), waits_, sender_, dispatcher_);
+            const auto link = std::make_shared<Link>(ReachAgent(), waits_, sender_, dispatcher_);
             link->Start();
             OpenClientSession(*link);
             SetLink(link);
@@ -354,33 +362,27 @@ private:
         return false;
     }
 
-    // An agent can spread its part of the log-on over minutes. After a cancel it is left to the
-    // thread that waits for it.
-    std::shared_ptr<Connection> ReachAgent(const Attempts& attempts) {
+    // An agent can spread its part of the log-on over minutes. After a cancel it is left to a
+    // thread that nobody waits for.
+    std::shared_ptr<Connection> ReachAgent() {
         const auto reach =
             std::make_shared<std::packaged_task<std::shared_ptr<Connection>()>>(connect_);
         auto connection = reach->get_future();
         Async::CreateThreadWithEnvironment([reach, waits = waits_] {
             (*reach)();
-            std::unique_lock(waits->Mutex).unlock();  // whoever looks now, waits before he is told
+            const std::lock_guard lock(waits->Mutex);
             waits->Changed.notify_all();
         });
-        const auto start = Clock::now();
         const auto is_over = [&] { return connection.wait_for(0s) == std::future_status::ready; };
-        std::unique_lock lock(waits_->Mutex);
-        waits_->Changed.wait(lock, [&] { return is_over() || waits_->CancelledAt; });
-        if (attempts.IsAfterCancel)
-            waits_->Changed.wait_until(lock, start + settings_.ConnectionTimeout,
-                                       [&] { return is_over() || waits_->IsClosed; });
-        lock.unlock();
-        if (!is_over()) throw Error(Messages::Canceled);
+        if (!waits_->WaitFor(is_over)) throw Error(Messages::Canceled);
         return connection.get();
     }
 
     void OpenClientSession(Link& link) {
         const auto body =
             std::make_shared<const RecordBytes>(SerializeRequest(kOpenClientSession, session_));
-        const auto reply = link.Execute({kOpeningHandle, body}, settings_.ConnectionTimeout, true);
+        const auto reply =
+            link.Execute({kOpeningHandle, body}, GetEnd(settings_.ConnectionTimeout));
         if (!reply) {
             link.Break(Error(Messages::ConnectionClosed));
             throw link.GetReason();
@@ -398,6 +400,8 @@ private:
         const std::lock_guard lock(waits_->Mutex);
         link_.swap(link);
     }
+
+    static Clock::time_point GetEnd(Clock::duration length) { return Clock::now() + length; }
 
     static Error MakeUnavailableError(const Error& reason) {
         return Error(Messages::NetworkUnavailable).AddReason(reason);
@@ -453,7 +457,7 @@ private:
     const AgentConnector connect_;
     const ExecutorSettings settings_;
     const std::shared_ptr<ExecutionContextProvider> contexts_;
-    const std::shared_ptr<Waits> waits_ = std::make_shared<Waits>();
+    const std::shared_ptr<Waits> waits_ = std::make_shared<Waits>(settings_.ConnectionTimeout);
     std::atomic<uint64_t> last_handle_ = kOpeningHandle;
     std::optional<OutgoingCall> cancel_;  // under the mutex of the waits, as the link
 

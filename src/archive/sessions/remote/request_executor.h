@@ -9,11 +9,12 @@
 namespace VizOdiziv {
 
 // Makes a new connection to the agent, not started yet; throws. It may take a while, but not for
-// ever.
+// ever. The thread that calls it may outlive the executor after a cancel.
 using AgentConnector = std::function<std::shared_ptr<Connectivity::Connection>()>;
 
 struct ExecutorSettings {
-    // For the answer that opens a connection's session and, after a cancel, for every one.
+    // For the answer that opens a connection's session and, after a cancel, for all that is waited
+    // for together.
     std::chrono::milliseconds ConnectionTimeout = std::chrono::seconds(30);
     ConfigurationManagement::ErrorConfiguration ErrorHandling;
     ConfigurationManagement::SpeedConfiguration Speed;  // of what is sent
@@ -34,9 +35,10 @@ public:
     // carried out all the same.
     virtual RecordBytes ExecuteOnce(RecordBytes call) = 0;
 
-    // Ends what waits to connect, and soon the calls that aren't answered, with "Canceled.". Later
-    // calls have one try to connect. The call goes out over this connection and each later one;
-    // nobody waits for its answer. An empty one doesn't.
+    // Ends the calls that wait with "Canceled.", at the latest after the time-out. Later calls
+    // share that time, which the next cancel begins anew, and have one try to connect. The call
+    // goes out over this connection and each later one; nobody waits for its answer. An empty one
+    // doesn't.
     virtual void Cancel(RecordBytes call) = 0;
 
     virtual ~RemoteRequestExecutor() = default;

@@ -461,16 +461,36 @@ TEST_F(RemoteBridgeTest, ClosesTheArchiveAfterACancelThatNobodyAnswers) {
 }
 
 TEST_F(RemoteBridgeTest, ClosesTheArchiveAfterACancelWhileTheAgentTakesNothing) {
-    settings_.ConnectionTimeout = 100ms;
+    settings_.ConnectionTimeout = 200ms;
     is_stuck_ = true;
+    for (const bool is_called : {true, false}) {
+        const auto bridge = OpenBridge();
+        bytes_left_ = 10;
+        if (is_called) {
+            auto check = BlockedCall([&] { return ThrownError([&] { bridge->Check(); }); });
+            EXPECT_TRUE(IsBlocked(check));
+            bridge->Cancel();
+            EXPECT_EQ(check.get().GetCode(), Messages::Canceled.code);
+        } else {
+            bridge->Cancel();
+        }
+        bridge->Close(false);
+        EXPECT_THAT(archive_->TakeCalls(), testing::UnorderedElementsAre("Cancel", "Close 0"));
+    }
+}
+
+TEST_F(RemoteBridgeTest, EndsSoonAfterACancelHoweverManyCallsTheAgentAnswers) {
+    settings_.ConnectionTimeout = 200ms;
     const auto bridge = OpenBridge();
-    bytes_left_ = 10;
-    auto check = BlockedCall([&] { return ThrownError([&] { bridge->Check(); }); });
-    EXPECT_TRUE(IsBlocked(check));
+    archive_->OnCall = [](const std::string&) { std::this_thread::sleep_for(10ms); };
     bridge->Cancel();
-    EXPECT_EQ(check.get().GetCode(), Messages::Canceled.code);
+    const auto start = std::chrono::steady_clock::now();
+    Error error;
+    while (!error && std::chrono::steady_clock::now() - start < 5s)
+        error = ThrownError([&] { bridge->SetWriteSpeed(7); });
+    EXPECT_EQ(error.GetCode(), Messages::Canceled.code);
     bridge->Close(false);
-    EXPECT_THAT(archive_->TakeCalls(), testing::UnorderedElementsAre("Cancel", "Close 0"));
+    EXPECT_EQ(archive_->TakeCalls().back(), "Close 0");
 }
 
 TEST_F(RemoteBridgeTest, ConnectsAsOftenAsItMay) {
@@ -552,21 +572,26 @@ TEST_F(RemoteBridgeTest, LetsGoOfAViewWhileTheAgentIsBusy) {
     EXPECT_TRUE(check.get());
 }
 
-TEST_F(RemoteBridgeTest, ACancelDoesNotWaitForAnAgentThatIsSlowToLetItIn) {
-    std::promise<void> answers;
-    const auto connect = [answer = answers.get_future().share()]() -> std::shared_ptr<Connection> {
-        answer.wait();
-        throw Error(Messages::ConnectionClosed);
-    };
-    auto opening = BlockedCall([&] {
-        return ThrownError(
-            [&] { CreateReconnectingRequestExecutor(connect, settings_, *canceller_, user_); });
-    });
-    EXPECT_TRUE(IsBlocked(opening));
-    canceller_->Cancel();
-    EXPECT_EQ(opening.wait_for(5s), std::future_status::ready);
-    answers.set_value();
-    EXPECT_EQ(opening.get().GetCode(), Messages::Canceled.code);
+// A thread that still logs on while the process ends would use what has gone.
+TEST_F(RemoteBridgeTest, WaitsForALogonAfterACancelButNotForLong) {
+    for (const bool is_late : {false, true}) {
+        settings_.ConnectionTimeout = is_late ? 50ms : 10s;
+        canceller_ = CreateStandardCanceller();
+        std::promise<void> answers;
+        const std::shared_future<void> answer = answers.get_future();
+        const auto connect = [answer]() -> std::shared_ptr<Connection> {
+            answer.wait();
+            throw Error(Messages::ConnectionClosed);
+        };
+        auto opening = BlockedCall([&] {
+            return ThrownError(
+                [&] { CreateReconnectingRequestExecutor(connect, settings_, *canceller_, user_); });
+        });
+        canceller_->Cancel();
+        EXPECT_EQ(opening.wait_for(is_late ? 5s : 10ms) == std::future_status::ready, is_late);
+        answers.set_value();
+        EXPECT_EQ(opening.get().GetCode(), Messages::Canceled.code);
+    }
 }
 
 TEST_F(RemoteBridgeTest, EndsAPauseWithACancelAndLeavesNoArchiveOpen) {
