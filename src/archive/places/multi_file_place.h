@@ -11,6 +11,8 @@
 //     site_gen.qxf                 tells whether files were deleted since the metadata was saved
 //
 // meta/redundant_archive_data.h finds the last good state in the two copies, and frees older ones.
+// Where that names files that are missing, the archive may have been copied while a backup was
+// committed. Then the older of the two counts, if all its own files are there.
 //
 // Files that no metadata names any more are deleted by the next who opens the archive for writing,
 // if nobody else uses it. New ones that a killed writer has left, which none ever named, stay.

@@ -78,7 +78,7 @@ private:
 };
 
 // The tool's own error, out of what it printed when it failed with these options. Their secrets are
-// hidden; with the passwords of both archive and share, so is all of a text that tells one.
+// hidden. Where archive and share both have a password, a text that tells one is hidden whole.
 HostdeckError ParseMountToolError(const std::string& output, const Mounts::Options& options = {});
 
 }  // namespace VizOdiziv::Hostdeck

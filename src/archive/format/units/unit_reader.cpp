@@ -281,8 +281,8 @@ void InputStreamManager::Load(InputCompressionUnit& unit) {
     const size_t size = kLengthSize + unit.GetUnpackedSize();
     std::span<uint8_t> data;
     if (GetCompressionTypeOfWord(unit.header.word) == COMPRESSION_STORED) {
-        // A hole must not pass for data, which in an encrypted file reads as noise. Nobody has
-        // looked at the beginning of a listed unit before.
+        // A hole must not pass for data; in an encrypted file it reads as noise. Nobody has looked
+        // at the beginning of a listed unit before.
         const bool has_lost_end =
             version_ >= kExtendedHeaderVersion && read == unit_size && !unit.has_end;
         const bool is_gone =

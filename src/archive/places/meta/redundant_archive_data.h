@@ -28,8 +28,8 @@ public:
 
     bool Exists() const { return copies_[serving_].end != 0; }
 
-    // Whether both copies are whole, but end with different commits. Then the older one may serve
-    // instead, and the next change takes the newer one away.
+    // Whether both copies are whole, but end with different commits of one archive. Then the older
+    // one may serve instead, and the next change takes the newer commit away.
     bool HasOlderCommit() const;
     void SwitchCopies() { serving_ = 1 - serving_; }
 
@@ -56,8 +56,8 @@ public:
     // What was read may not be on the disk yet: it has to be before anything is deleted by it.
     void FlushToDisk();
 
-    // Takes away what is newer than the commit that serves. It would serve again once files of that
-    // are deleted, too.
+    // Takes away a commit that is newer than the one that serves. To be called before files of this
+    // one are deleted: else the newer one would serve again.
     void DropNewerCommit();
 
     // Takes back, on the disk too, what this object wrote but is no commit.

@@ -362,8 +362,8 @@ private:
         return false;
     }
 
-    // An agent can spread its part of the log-on over minutes. After a cancel it is left to a
-    // thread that nobody waits for.
+    // An agent can spread its part of the log-on over minutes. So a thread of its own waits for it,
+    // and is left alone once the time after a cancel is over.
     std::shared_ptr<Connection> ReachAgent() {
         const auto reach =
             std::make_shared<std::packaged_task<std::shared_ptr<Connection>()>>(connect_);

@@ -34,7 +34,7 @@ void FillPropertyNameEncoding(const Data::Database& main_database, PropertyNameE
 // these are the ones that are there.
 std::set<uint64_t> ReadBunchList(ArchivePlace& place, const Data::Database& main_database);
 
-// Whether the password opens the bunch, if that can be told: nothing for a damaged one.
+// Whether the password opens the bunch; nothing for a damaged one. Throws what may pass.
 std::optional<bool> CanOpenBunch(uint64_t bunch, ArchivePlace& place, BunchProvider& bunches);
 
 // The times of the backups to which those of a bunch refer, as far as they can be read.

@@ -577,16 +577,18 @@ TEST_F(RemoteBridgeTest, WaitsForALogonAfterACancelButNotForLong) {
     for (const bool is_late : {false, true}) {
         settings_.ConnectionTimeout = is_late ? 50ms : 10s;
         canceller_ = CreateStandardCanceller();
-        std::promise<void> answers;
+        std::promise<void> begins, answers;
         const std::shared_future<void> answer = answers.get_future();
-        const auto connect = [answer]() -> std::shared_ptr<Connection> {
+        const auto connect = [&begins, answer]() -> std::shared_ptr<Connection> {
+            begins.set_value();
             answer.wait();
             throw Error(Messages::ConnectionClosed);
         };
-        auto opening = BlockedCall([&] {
+        auto opening = std::async(std::launch::async, [&] {
             return ThrownError(
                 [&] { CreateReconnectingRequestExecutor(connect, settings_, *canceller_, user_); });
         });
+        begins.get_future().wait();
         canceller_->Cancel();
         EXPECT_EQ(opening.wait_for(is_late ? 5s : 10ms) == std::future_status::ready, is_late);
         answers.set_value();
