@@ -14,7 +14,7 @@
 // them as root: only these functions touch them. No link leads them out of the container, and they
 // keep no descriptor, which would keep the container's file system mounted. No file there can make
 // them wait, nor what a customer mounts: only disks count. Yet any file system may hang: nobody
-// calls them on a thread or with a lock that other roots need.
+// calls them on a thread that others need, or with a lock.
 //
 // A root is the directory that a container sees as "/"; for the machine itself it is "/". Names are
 // those of request files, without a folder.

@@ -159,9 +159,7 @@ RequestKind ExecuteRequest(const Request& waiting, HandlerAccess& access) {
         const String shown = error.Code == kParseError ? text : error.Message;
         TraceErrorAtLevel4(Error(Messages::RequestFailed, shown.substr(0, kLoggedText)));
     }
-    const std::string answer = response.Serialize();
-    const std::lock_guard lock(access.answers[root]);
-    if (WriteAnswer(root, name, *file, answer)) return kind;
+    if (WriteAnswer(root, name, *file, response.Serialize())) return kind;
     response.SetError({kInternalError, Format(Messages::AnswerNotWritten)});
     WriteAnswer(root, name, *file, response.Serialize());
     return kind;

@@ -5,7 +5,6 @@
 
 #include "hostdeck/exchange/methods.h"
 #include "hostdeck/exchange/request_list.h"
-#include "hostdeck/resource_locks.h"
 
 namespace VizOdiziv::Hostdeck {
 
@@ -14,9 +13,6 @@ struct HandlerAccess {
     HostdeckHandler& handler;
     const std::stop_token stop;
     std::shared_mutex mutex;
-    // For each root, one answer is written at a time: on a full disk it has only the room that its
-    // request leaves.
-    ResourceLocks answers = {};
 };
 
 // Reads a request, lets the handler carry it out and writes the answer beside it. Gives the kind of

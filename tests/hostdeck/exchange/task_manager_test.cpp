@@ -277,24 +277,22 @@ TEST_F(Containers, LearnWhatAStopHasInterrupted) {
     EXPECT_EQ(panel.calls, 4);
 }
 
-// Each answer repeats its request, which leaves too little room for that.
+// The answer repeats the request, which leaves too little room for that.
 TEST_F(Containers, LearnThatTheirDiskIsFull) {
     const fs::path root = folder.Path() / "101";
     if (mount("test", root.c_str(), "tmpfs", 0, "size=512k") != 0)
         GTEST_SKIP() << "may not mount here";
     fs::create_directories(In("101"));
     fs::create_directories(Out("101"));
-    constexpr int kCount = 100;
-    for (int i = 0; i < kCount; ++i) Ask("101", std::to_string(i), std::string(4096, 'x'));
+    Ask("101", "a", std::string(4096, 'x'));
     std::ofstream(root / "filler") << std::string(1 << 20, 'x');
     {
         TaskManager manager(panel);
         EXPECT_TRUE(manager.Start());
-        for (int i = 0; i < kCount && !HasFailure(); ++i)
-            EXPECT_EQ(WaitForAnswer("101", std::to_string(i)),
-                      R"({"error":{"code":-32603,"message":"The answer could not be written. )"
-                      R"(The disk may be full."},"id":0,"jsonrpc":"2.0"})"
-                      "\n");
+        EXPECT_EQ(WaitForAnswer("101", "a"),
+                  R"({"error":{"code":-32603,"message":"The answer could not be written. )"
+                  R"(The disk may be full."},"id":0,"jsonrpc":"2.0"})"
+                  "\n");
     }
     EXPECT_EQ(umount2(root.c_str(), MNT_DETACH), 0);
 }
