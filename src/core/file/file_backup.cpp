@@ -5,6 +5,7 @@
 #include <sys/xattr.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 
 #include "core/common/exception.h"
@@ -149,10 +150,12 @@ void WriteExtendedAttributes(const posix_dir::stat_iterator& entry, Chunk& chunk
     const auto names = std::make_unique_for_overwrite<char[]>(XATTR_LIST_MAX);
     const auto value = std::make_unique_for_overwrite<char[]>(XATTR_SIZE_MAX);
     const ssize_t names_size = listxattr(open_entry.c_str(), names.get(), XATTR_LIST_MAX);
-    // A file system without attributes is no failure; there are none then.
+    if (names_size < 0 && errno != EOPNOTSUPP)  // which says that there are none
+        throw MakeFileError(Messages::CannotReadFile, entry.GetEntry().GetShownPath());
     for (ssize_t i = 0; i < names_size;) {
         const std::string name = &names[i];
         i += name.size() + 1;
+        if (name.starts_with(kXfsAccessLists)) continue;
         const ssize_t size =
             getxattr(open_entry.c_str(), name.c_str(), value.get(), XATTR_SIZE_MAX);
         if (size < 0)

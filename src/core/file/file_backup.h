@@ -50,6 +50,11 @@ struct [[gnu::packed]] ExtendedAttributeHeader {
     uint64_t value_size;
 };
 
+// XFS shows access lists a second time under names that begin so. They are neither backed up nor
+// restored: on another file system they stay as they are while the lists change, and would later
+// bring back rights that were taken away there.
+constexpr char kXfsAccessLists[] = "trusted.SGI_ACL_";
+
 // The valid bytes start at base + offset. Whoever fills the buffer may shorten the length.
 struct ChunkBuffer {
     uint8_t* base;

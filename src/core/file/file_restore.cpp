@@ -53,6 +53,7 @@ public:
     String GetPath() const { return directory_.GetDirPath() + name_; }
     posix_file* GetFile() { return file_.get(); }  // null for other entries
 
+    void DropAccessLists();
     void SetXattr(const std::string& name, const std::string& value);
     void SetTimes(int64_t modification, int64_t access);
     void SetOwner(uint32_t user, uint32_t group);
@@ -62,7 +63,6 @@ private:
     bool MayCreate(EntryType type) const;
     std::optional<EntryType> FindOld();
     void Hold(EntryType type);
-    void DropInheritedAccess();
     int GetDescriptor() const { return file_ ? file_->GetDescriptor() : entry_.Get(); }
     void Check(int result, const RaisedText& failure) const;
     std::string GetNativePath() const { return ToFileSystemName(GetPath()); }
@@ -103,7 +103,7 @@ void RestoreTarget::CreateFile() {
     file_ = directory_.CreatePrivate(file_name_);
     if (!file_) throw directory_.TakeError();
     created_ = EntryType::File;
-    DropInheritedAccess();
+    DropAccessLists();
 }
 
 void RestoreTarget::CreateDir() {
@@ -117,7 +117,7 @@ void RestoreTarget::CreateDir() {
     const bool exists = error.GetCode() == Messages::FileExists.code;
     if (!exists) ThrowIfError(error);
     Hold(EntryType::Directory);
-    if (!exists) DropInheritedAccess();
+    if (!exists) DropAccessLists();
 }
 
 void RestoreTarget::CreateNode(EntryType type, uint32_t mode, uint32_t major, uint32_t minor) {
@@ -125,7 +125,7 @@ void RestoreTarget::CreateNode(EntryType type, uint32_t mode, uint32_t major, ui
     directory_.CreateDeviceNode(name_, type, mode == kUnknown ? 0644 : mode, major, minor);
     ThrowIfError(directory_.TakeError());
     Hold(type);
-    DropInheritedAccess();
+    DropAccessLists();
 }
 
 void RestoreTarget::CreateSymLink(const String& target) {
@@ -146,9 +146,9 @@ void RestoreTarget::Hold(EntryType type) {
         throw Error(Messages::FileExists).With("path", GetNativePath());
 }
 
-// A directory can give new entries access lists of its own. Those who are on them may not have had
-// access to what was backed up; its own lists are among its attributes.
-void RestoreTarget::DropInheritedAccess() {
+// Those that a new entry got from its directory, or that a directory had before it was restored,
+// may let in who had no access to what was backed up. Its own lists are among its attributes.
+void RestoreTarget::DropAccessLists() {
     const std::string entry = PathOf(GetDescriptor());
     for (const char* list : {"system.posix_acl_access", "system.posix_acl_default"})
         removexattr(entry.c_str(), list);  // in vain where there is none
@@ -270,9 +270,10 @@ void Transfer(i_file& chunk, int64_t size, posix_file* file, BackupCallback* cal
 
 // A chunk of the kind WindowsStream is a sequence of streams: this header, the name, the content.
 // The data are one stream without a name, then blocks in ascending order with holes between them; a
-// block's content begins with its i64 offset in the file. Other streams are skipped.
+// block's content begins with its i64 offset in the file. Other streams are skipped, and so are the
+// blocks of an alternate stream, which come behind it.
 struct [[gnu::packed]] WindowsStreamHeader {
-    static constexpr uint32_t kData = 1, kSparseBlock = 9;
+    static constexpr uint32_t kData = 1, kAlternateData = 4, kSparseBlock = 9;
 
     uint32_t id;
     uint32_t attributes;
@@ -283,10 +284,13 @@ struct [[gnu::packed]] WindowsStreamHeader {
 void RestoreWindowsStream(i_file& chunk, posix_file& file, BackupCallback* callback) {
     int64_t position = 0;  // in the file
     int64_t end = 0;       // of the data so far, which may be a hole
+    bool is_alternate = false;
     for (WindowsStreamHeader header; ReadHeader(chunk, header);) {
         int64_t start = 0, length = header.size;
-        const bool is_block = header.id == header.kSparseBlock && header.name_size == 0;
         const bool is_data = header.id == header.kData && header.name_size == 0;
+        if (is_data || header.id == header.kAlternateData) is_alternate = !is_data;
+        const bool is_block =
+            header.id == header.kSparseBlock && header.name_size == 0 && !is_alternate;
         if (is_block) length -= sizeof start;
         if (header.size < 0 || length < 0) throw Error(Messages::FileCorrupted);
         if (!is_block && !is_data) {
@@ -426,10 +430,12 @@ void RestoreChunkProcessor::ProcessUnixInfo(i_file& chunk) {
 
 void RestoreChunkProcessor::ProcessExtendedAttributes(i_file& chunk) {
     target_.EnsureCreated();
+    target_.DropAccessLists();
     for (ExtendedAttributeHeader header; ReadHeader(chunk, header);) {
         if (header.value_size > XATTR_SIZE_MAX) throw Error(Messages::FileCorrupted);
         const std::string name = ReadBytes(chunk, header.name_size).c_str();
         const std::string value = ReadBytes(chunk, header.value_size);
+        if (name.starts_with(kXfsAccessLists)) continue;
         if (name == "security.capability") {
             capabilities_ = value;  // a change of the owner would drop them
             continue;
@@ -438,7 +444,8 @@ void RestoreChunkProcessor::ProcessExtendedAttributes(i_file& chunk) {
             target_.SetXattr(name, value);
         } catch (const Error& error) {
             // These belong to the system that the backup came from.
-            const bool is_foreign = name == "security.selinux" || name == "trusted.pfcache";
+            const bool is_foreign = name == "security.selinux" || name == "trusted.pfcache" ||
+                                    name.starts_with("btrfs.");
             if (!is_foreign || error.GetCode() != Messages::NotSupported.code) throw;
         }
     }

@@ -55,10 +55,12 @@ struct GfstIoctlRequest : IoctlRequest {
 //
 // The agent works as root in folders where users rename and link as they like. So a file that an
 // iterator showed is not opened once a symbolic link stands in its place, and a directory opened
-// through an iterator is entered without following links; the same holds for identifiers. Once
-// entered it may be held, and is then the same directory wherever it is moved. A FIFO is never read
-// or written: that would wait for whoever has its other end. Opening a file that is there waits two
-// seconds at most for a lease on it.
+// through an iterator is entered without following links. Only an iterator that shows a link itself
+// leads to its target: callers who want to stay in a tree check the type first. The same holds for
+// identifiers. Once entered it may be held, and is then the same directory wherever it is moved.
+//
+// A FIFO is never read or written: that would wait for whoever has its other end. Opening a file
+// that is there waits two seconds at most for a lease on it.
 class posix_dir final : public rio_dir {
 public:
     class stat_iterator;

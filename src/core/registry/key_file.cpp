@@ -5,6 +5,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "core/file/directory_tree.h"
@@ -23,11 +25,22 @@ constexpr char16_t kTemporarySuffix[] = u".tmp";
 
 int DescriptorOf(file_object& file) { return dynamic_cast<posix_file&>(file).GetDescriptor(); }
 
+// Of two keys with one name the first counts. People disable a key by renaming its tag, and may put
+// another one below it.
+void PutKeysFirst(xml_tag& tag) {
+    std::ranges::stable_partition(tag.Children,
+                                  [](const auto& child) { return child->Name == kKeyTag; });
+    for (const auto& child : tag.Children) PutKeysFirst(*child);
+}
+
 std::unique_ptr<xml_tag> ReadXml(ri_file& file, const std::string& path) {
     if (file.GetSize() == 0 && file.IsOk()) return nullptr;
     std::unique_ptr<xml_tag> document;
     uint32_t line, column;
-    if (LoadXml(document, file, line, column)) return document;
+    if (LoadXml(document, file, line, column)) {
+        PutKeysFirst(*document);
+        return document;
+    }
     throw Error(Messages::FileCorrupted)
         .With("path", path)
         .With("line", line)

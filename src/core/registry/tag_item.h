@@ -12,8 +12,9 @@
 //         <key name="Proxy">                                 its subkeys, by name
 //             ...                                            values, then subkeys, of any depth
 //
-// People write key files, too: any element but "value" is a key. It becomes a "key" when the file
-// is saved, since other programs may drop all else. What has no name has an empty one.
+// People write key files, too: any element but "value" is a key, unless a "key" has its name. It
+// becomes a "key" when the file is saved, since other programs may drop all else. What has no name
+// has an empty one.
 namespace Common::Registry {
 
 inline constexpr char kRegistryTag[] = "registry";

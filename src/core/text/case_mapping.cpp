@@ -1,5 +1,6 @@
 #include "core/text/case_mapping.h"
 
+#include <unicode/locid.h>
 #include <unicode/unistr.h>
 
 namespace Common {
@@ -18,7 +19,8 @@ bool Replace(String& text, const icu::UnicodeString& mapped) {
 
 }  // namespace
 
-bool ToUpperCase(String& text) { return Replace(text, View(text).toUpper()); }
-bool ToLowerCase(String& text) { return Replace(text, View(text).toLower()); }
+bool ToUpperCase(String& text) { return Replace(text, View(text).toUpper(icu::Locale::getRoot())); }
+
+bool ToLowerCase(String& text) { return Replace(text, View(text).toLower(icu::Locale::getRoot())); }
 
 }  // namespace Common

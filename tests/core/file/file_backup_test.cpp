@@ -173,6 +173,19 @@ TEST_F(Backup, FailsWithoutADescriptorForTheAttributes) {
     EXPECT_EQ(dir_->TakeError().GetCode(), Messages::CannotReadFile.code);
 }
 
+// Without them somebody could get in whom an access list keeps out.
+TEST_F(Backup, FailsForAttributesThatCannotBeListed) {
+    // More names than the system gives, which only some file systems can hold.
+    const std::string folder = Shell("mktemp -d -p /dev/shm | tr -d '\\n'");
+    const std::string failure = Shell("cd " + folder + R"( && touch file && { echo '# file: file'
+        for i in $(seq 300); do printf 'trusted.%0240d="x"\n' $i; done; } | setfattr --restore=-)");
+    dir_ = dir_->OpenDir(Utf16FromUtf8(folder));
+    Run(u"file");
+    EXPECT_EQ(dir_->TakeError().GetCode(), failure.empty() ? Messages::CannotReadFile.code : 0);
+    Shell("rm -r " + folder);
+    if (!failure.empty()) GTEST_SKIP() << failure;
+}
+
 TEST_F(Backup, FailsWithItsWriter) {
     Shell("echo 12345 > file; setfattr -n user.x -v $(printf %100s | tr ' ' x) file");
     writer_.limit = 5;

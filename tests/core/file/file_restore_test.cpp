@@ -91,6 +91,19 @@ TEST_F(Restore, GivesBackWhatWasBackedUp) {
     }
 }
 
+// Those of a directory that is there, and those that XFS shows twice.
+TEST_F(Restore, LeavesNoAccessListThatTheBackupDoesNotHave) {
+    if (getuid() != 0) GTEST_SKIP() << "needs attributes of the system";
+    Shell(R"sh(
+        mkdir -p from/dir to/dir; setfattr -n trusted.SGI_ACL_FILE -v 0x00 from/dir
+        acl=0x0200000001000700ffffffff02000700e9030000
+        acl=${acl}04000500ffffffff10000700ffffffff20000500ffffffff
+        for kind in access default; do setfattr -n system.posix_acl_$kind -v $acl to/dir; done)sh");
+    EXPECT_NE(Shell("getfattr -d -m - to/dir"), "");
+    Copy(*dir_->OpenDir(u"from"), *dir_->OpenDir(u"to"));
+    EXPECT_EQ(Shell("getfattr -d -m - to/dir; stat -c %a to/dir"), "755\n");
+}
+
 TEST_F(Restore, StaysInTheDirectory) {
     Shell("mkdir in victim; echo secret > victim/file; chmod 600 victim/file");
     const std::string victim = Shell("ls -lR --full-time victim");
@@ -168,6 +181,9 @@ TEST_F(Restore, ReadsStreamsWithHoles) {
     const std::string block = Stream(9, 13) + Bytes(int64_t{100}) + "block";
     EXPECT_EQ(Run(u"a", {{WindowsStream, other + data + other + block}}), 0u);
     EXPECT_EQ(Shell("tr '\\0' . < a"), "0123456789" + std::string(90, '.') + "block");
+    const std::string alternate = Stream(4, 3, 2) + "nnccc" + block;
+    EXPECT_EQ(Run(u"a", {{WindowsStream, data + alternate}}), 0u);
+    EXPECT_EQ(Shell("cat a"), "0123456789") << "the block belongs to the alternate stream";
     EXPECT_EQ(Run(u"a", {{WindowsStream, data + Stream(9, 8) + Bytes(int64_t{4096})}}), 0u);
     EXPECT_EQ(Shell("stat -c %s a; tr -d '\\0' < a"), "4096\n0123456789");
 }
@@ -252,6 +268,8 @@ TEST_F(Restore, SkipsTimesAndForeignAttributesOnly) {
     const std::string unsupported =
         Bytes(uint16_t{10}, uint64_t{1}) + std::string("unknown.x\0v", 11);
     EXPECT_EQ(Run(u"x", {{ExtendedAttributes, unsupported}}), Messages::NotSupported.code);
+    const std::string foreign = Bytes(uint16_t{8}, uint64_t{1}) + std::string("btrfs.x\0v", 9);
+    EXPECT_EQ(Run(u"x", {{ExtendedAttributes, foreign}}), 0u);
     EXPECT_EQ(Shell("ls -A"), "x\n");
 }
 

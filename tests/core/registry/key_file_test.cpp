@@ -381,6 +381,15 @@ TEST_F(KeyFile, KeepsAllThatReadersTakeForAnEntry) {
     EXPECT_EQ(Read(u"Net\\p\\r", u"x"), RegistryValue(u"deep"));
 }
 
+TEST_F(KeyFile, TakesAKeyBeforeOneThatWasDisabledByItsTag) {
+    WriteFile("Net.config",
+              "<registry name='Net'><off name='P'><value name='x' type='TString'>off</value></off>"
+              "<key name='p'><value name='x' type='TString'>on</value></key></registry>");
+    EXPECT_EQ(Read(u"Net\\P", u"x"), RegistryValue(u"on"));
+    EXPECT_FALSE(Write(u"Net", u"y", u"1"));
+    EXPECT_EQ(Read(u"Net\\P", u"x"), RegistryValue(u"on"));
+}
+
 TEST_F(KeyFile, StaysAsItWasWhenTheDiskIsFull) {
     ASSERT_FALSE(Write(u"Net", u"x", u"old"));
     const std::string before = ReadFile("Net.config");
