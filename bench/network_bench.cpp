@@ -11,6 +11,7 @@
 #include <mutex>
 #include <thread>
 
+#include "core/common/exception.h"
 #include "core/process/command.h"
 #include "core/process/create_process.h"
 #include "loopback.h"
@@ -130,7 +131,8 @@ public:
         server_.SetCommandLine("cd " + folder + " && exec openssl s_server -accept " + kPort +
                                " -key key.pem -cert certificate.pem -WWW -tls1_2 -quiet");
         child_ = server_.Start();
-        while (!Connect()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        while (Common::CatchError([&] { Connect(); }))
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     ~TlsServer() {
         kill(child_, SIGTERM);

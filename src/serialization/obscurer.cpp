@@ -6,7 +6,6 @@
 #include <cstring>
 
 #include "core/common/exception.h"
-#include "core/registry/messages.h"
 #include "core/registry/registry.h"
 #include "core/text/base64.h"
 
@@ -25,8 +24,7 @@ std::string ReadSetting(const String& name, const String& standard, size_t size)
     String value;
     const Common::Error error = Common::RegistryReadValue(
         Common::HKEY_LOCAL_MACHINE, u"Software\\Quorvan\\Obscurer", name, value);
-    if (error.GetCode() == Messages::SubkeyNotFound.code ||
-        error.GetCode() == Messages::ValueNotFound.code)
+    if (Common::IsEntryMissing(error))
         value = standard;
     else
         Common::ThrowIfError(error);

@@ -30,7 +30,7 @@ public:
         SSL_CTX_set_dh_auto(context_.get(), 1);
         SSL_CTX_set_cipher_list(context_.get(), "ALL:aNULL");
         if (!certificate.empty()) {
-            SSL_CTX_use_certificate_file(context_.get(), certificate.c_str(), SSL_FILETYPE_PEM);
+            SSL_CTX_use_certificate_chain_file(context_.get(), certificate.c_str());
             SSL_CTX_use_PrivateKey_file(context_.get(), certificate.c_str(), SSL_FILETYPE_PEM);
         }
         ssl_.reset(SSL_new(context_.get()));

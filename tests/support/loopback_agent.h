@@ -20,7 +20,7 @@ public:
         uint32_t ServerFlags = 4 | 32;  // TLS; it tells its policy
         Network::EncryptionPolicy Policy{};
         bool CanEncrypt = true;
-        std::string Certificate{};  // a PEM file with certificate and key; empty: anonymous
+        std::string Certificate{};  // a PEM file with key and chain; empty: anonymous
         bool EncryptsData = true;   // or the log-on alone
         std::u16string UserName{}, Password{};
         uint8_t Result = 0;  // of a log-on with the right credentials

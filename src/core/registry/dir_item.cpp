@@ -19,7 +19,6 @@ CommonDirItem::CommonDirItem(const DirInitializer& initializer)
     : folder_(OpenCurrentDirectory()->OpenDir(u'/' + initializer.path)),
       naming_(initializer.naming) {
     if (!folder_) throw Error(Messages::CannotCreateRegistryFolder);
-    ThrowIfError(MakeDirectoryTree(*folder_));
 }
 
 class CommonDirItem::Iterator final : public ItemIterator {
@@ -49,7 +48,8 @@ private:
 
 std::unique_ptr<ItemIterator> CommonDirItem::CreateIterator() {
     auto entries = folder_->GetIterator();
-    if (!entries) throw folder_->TakeError();
+    const Error error = folder_->TakeError();
+    if (error.GetCode() != Messages::FileNotFound.code) ThrowIfError(error);
     return std::make_unique<Iterator>(*this, std::move(entries));
 }
 
@@ -72,6 +72,7 @@ std::unique_ptr<Item> CommonDirItem::CreateSubitem(Sort sort, const String& name
     String file_name = GetFileName(name);
     if (sort != Sort::KEY || file_name.empty())
         throw Error(Messages::RegistryNotSupported).With("Key", name);
+    ThrowIfError(MakeDirectoryTree(*folder_));
     auto key = std::make_unique<FileItem>(folder_->OpenDir(u"."), naming_, std::move(file_name));
     key->Create();
     return key;

@@ -23,7 +23,7 @@ struct DirInitializer {
 // Every file of the folder is listed, by its whole name where it does not fit the naming.
 class CommonDirItem final : public Item {
 public:
-    // Creates the folder where it is missing.
+    // A missing folder has no keys. It is created with the first one.
     explicit CommonDirItem(const DirInitializer& initializer);
 
     std::unique_ptr<ItemIterator> CreateIterator() override;

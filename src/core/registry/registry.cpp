@@ -20,6 +20,11 @@ Error ExpectText(const Error& error, const RegistryValue& value, String& text) {
 
 }  // namespace
 
+bool IsEntryMissing(const Error& error) {
+    return error.GetCode() == Messages::SubkeyNotFound.code ||
+           error.GetCode() == Messages::ValueNotFound.code;
+}
+
 Error DoCreateRegistry(uint32_t hive, Registry::StandardTree tree, std::unique_ptr<RegKey>& key) {
     const uint32_t index = hive - HKEY_CLASSES_ROOT;
     if (index >= std::size(kHiveNames)) return Error(Messages::InvalidRegistryRoot);

@@ -27,8 +27,8 @@ public:
     explicit ComputerBrowser(const ComputerBrowserConfig& config);
     ~ComputerBrowser() override;
 
-    // Asks the computer at this address; over UDP only if it isn't known yet. Null when it doesn't
-    // answer. Any thread may call.
+    // Asks the computer at this address; over UDP only if it isn't known yet. Throws why there is
+    // none: what the connection failed with, or NoAgentAnswers. Any thread may call.
     std::unique_ptr<ComputerIdentifier> FindComputer(const SocketAddress& address);
 
     std::unique_ptr<Common::i_file> OpenI(const Common::String& name, uint8_t share_mode) override;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "network/browsing/messages.h"
 #include "network/sockets/connected_socket.h"
 #include "network/sockets/logon_messages.h"
 
@@ -75,32 +76,31 @@ std::unique_ptr<ComputerIdentifier> ComputerDiscovery::FindComputerByAddress(
 }
 
 std::unique_ptr<ComputerIdentifier> ComputerDiscovery::QueryComputer(const SocketAddress& address) {
-    if (!GetKey(address)) return nullptr;
-    return config_.ServerUDPPort ? QueryOverUdp(address) : QueryOverTcp(address);
+    std::unique_ptr<ComputerIdentifier> computer;
+    if (GetKey(address)) computer = socket_ ? QueryOverUdp(address) : QueryOverTcp(address);
+    if (!computer) throw Common::Error(Messages::NoAgentAnswers, address.ToHostName());
+    return computer;
 }
 
 std::unique_ptr<ComputerIdentifier> ComputerDiscovery::QueryOverUdp(const SocketAddress& address) {
     const AddressKey key = *GetKey(address);
     SocketAddress destination = address;
     destination.SetPort(static_cast<uint16_t>(config_.ServerUDPPort));
-    if (socket_) {
-        std::unique_lock lock(mutex_);
-        const auto is_known = [&] { return owners_.contains(key); };
-        const auto asked = asked_.insert(key);
-        for (int attempt = 0; attempt < kUdpAttempts && !is_known(); ++attempt) {
-            socket_->SendTo(kBrowseQuery, destination);
-            learned_.wait_for(lock, kUdpWait, is_known);
-        }
-        asked_.erase(asked);
+    std::unique_lock lock(mutex_);
+    const auto is_known = [&] { return owners_.contains(key); };
+    const auto asked = asked_.insert(key);
+    for (int attempt = 0; attempt < kUdpAttempts && !is_known(); ++attempt) {
+        socket_->SendTo(kBrowseQuery, destination);
+        learned_.wait_for(lock, kUdpWait, is_known);
     }
+    asked_.erase(asked);
+    lock.unlock();
     return FindComputerByAddress(address);
 }
 
 std::unique_ptr<ComputerIdentifier> ComputerDiscovery::QueryOverTcp(SocketAddress address) {
     if (!address.GetPort()) address.SetPort(static_cast<uint16_t>(config_.ServerTCPPort));
-    std::shared_ptr<StreamSocket> socket = ConnectTcp(address, config_.ConnectionTimeout);
-    if (!socket) return nullptr;
-    if (const auto reply = AskOverTcp(std::move(socket)))
+    if (const auto reply = AskOverTcp(ConnectTcp(address, config_.ConnectionTimeout)))
         return std::make_unique<ComputerIdentifier>(
             Learn(*reply, address, true),
             AgentAddress{address, reply->ServerFlags, reply->Services});

@@ -28,8 +28,9 @@ public:
     // same as its mapped form. Null when nobody has.
     std::unique_ptr<ComputerIdentifier> FindComputerByAddress(const SocketAddress& address) const;
 
-    // The same, but asks there: over UDP if nobody is known, over TCP always. Over UDP it takes a
-    // second at most, over TCP the time that the configuration gives to each step.
+    // The same, but asks there, and throws why nobody is found: over UDP, where that is switched
+    // on, if nobody is known yet, over TCP always. Over UDP it takes a second at most, over TCP the
+    // time that the configuration gives to each step.
     std::unique_ptr<ComputerIdentifier> QueryComputer(const SocketAddress& address);
 
     // The next computer that has an address, by name and server id; the first one for null, and

@@ -44,10 +44,11 @@ struct ComputerEntry {
     std::array<uint8_t, 3> SystemTriple{};
     Common::String UserName, Password;
 
-    // Sessions that connections to the same address, with the same credentials and to the same
-    // group of services, share.
+    // Sessions that connections to the same address, with the same name and credentials and to the
+    // same group of services, share.
     struct SessionKey {
-        std::string Host;
+        Common::String HostName;  // that the certificate bears
+        std::string Address;
         uint16_t Port;
         Common::String UserName, Password;
         uint16_t Group;

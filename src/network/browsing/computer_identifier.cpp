@@ -39,27 +39,28 @@ Agreement Agree(const ComputerEntry& entry, const AgentAddress& address,
     return agreement;
 }
 
-std::shared_ptr<StreamSocket> Connect(const ComputerEntry& entry, const Agreement& agreement,
-                                      bool probe, ClientAuthProvider* provider,
+std::shared_ptr<StreamSocket> Connect(const ComputerEntry& entry, const Common::String& host_name,
+                                      const Agreement& agreement, bool probe,
+                                      ClientAuthProvider* provider,
                                       std::shared_ptr<CheckCertificateCallback> checker) {
     const bool has_local_service = std::ranges::count(agreement.Groups, 0) > 0;
-    return ServiceConnector(entry, agreement.Address, agreement.Services, has_local_service,
-                            provider, std::move(checker))
+    return ServiceConnector(entry, host_name, agreement.Address, agreement.Services,
+                            has_local_service, provider, std::move(checker))
         .Connect(probe);
 }
 
 // A channel of the session that all who log on like this share; `connect` gives the stream for a
 // new one. It lives as long as its channels.
 std::shared_ptr<StreamSocket> OpenChannel(
-    ComputerEntry& entry, const Agreement& agreement,
+    ComputerEntry& entry, const Common::String& host_name, const Agreement& agreement,
     const std::function<std::shared_ptr<StreamSocket>()>& connect) {
     const ConstBytes connect_data(reinterpret_cast<const uint8_t*>(agreement.Services.data()),
                                   agreement.Services.size() * sizeof(ServiceConnector::Service));
     const SocketAddress& address = agreement.Address.Address;
     std::unique_lock lock(entry.Mutex);
     std::weak_ptr<Session>& shared =
-        entry.Sessions[{address.ToHostName(), address.GetPort(), entry.UserName, entry.Password,
-                        agreement.Groups.front()}];
+        entry.Sessions[{host_name, address.ToHostName(), address.GetPort(), entry.UserName,
+                        entry.Password, agreement.Groups.front()}];
     std::shared_ptr<Session> session = shared.lock();
     lock.unlock();
     if (session)
@@ -93,7 +94,8 @@ Common::Error ComputerIdentifier::ProbeConnection(
     std::span<const RequestedService> services, ClientAuthProvider* provider,
     std::shared_ptr<CheckCertificateCallback> checker) const {
     return Common::CatchError([&] {
-        Connect(*entry_, Agree(*entry_, address_, services), true, provider, std::move(checker));
+        Connect(*entry_, host_name_, Agree(*entry_, address_, services), true, provider,
+                std::move(checker));
     });
 }
 
@@ -104,10 +106,11 @@ Common::Error ComputerIdentifier::OpenServiceSocket(
     return Common::CatchError([&] {
         const Agreement agreement = Agree(*entry_, address_, {&service, 1});
         const auto connect = [&] {
-            return Connect(*entry_, agreement, false, provider, std::move(checker));
+            return Connect(*entry_, host_name_, agreement, false, provider, std::move(checker));
         };
-        socket =
-            agreement.Groups.front() == 0 ? connect() : OpenChannel(*entry_, agreement, connect);
+        socket = agreement.Groups.front() == 0
+                     ? connect()
+                     : OpenChannel(*entry_, host_name_, agreement, connect);
         version = agreement.Services.front().Version;
     });
 }

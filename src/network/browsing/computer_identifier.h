@@ -22,11 +22,15 @@ class ComputerIdentifier final : public Common::file_identifier {
 public:
     // `address`, where the computer was found, goes before whatever it has answered from since.
     explicit ComputerIdentifier(std::shared_ptr<ComputerEntry> entry, AgentAddress address = {})
-        : entry_(std::move(entry)), address_(std::move(address)) {}
+        : entry_(std::move(entry)), address_(std::move(address)), host_name_(entry_->Name) {}
 
     std::unique_ptr<Common::file_identifier> Clone() const override;
     const std::shared_ptr<ComputerEntry>& GetEntry() const { return entry_; }
     Common::String GetReportedName() const;
+
+    // The name that the computer's certificate has to bear: by default what it calls itself, which
+    // anybody who answers in its place can choose.
+    void SetHostName(Common::String name) { host_name_ = std::move(name); }
 
     // Whether the computer offers all of them in a version that was asked for. Asks nobody.
     Common::Error IsProtocolSupported(std::span<const RequestedService> services) const;
@@ -44,6 +48,7 @@ public:
 private:
     const std::shared_ptr<ComputerEntry> entry_;
     const AgentAddress address_;
+    Common::String host_name_;
 };
 
 // By name, then by server id; null goes first. Negative, 0 or positive.

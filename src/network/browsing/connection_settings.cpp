@@ -3,16 +3,19 @@
 #include <sys/utsname.h>
 #include <unistd.h>
 
+#include "core/common/exception.h"
 #include "core/common/safe_assert.h"
 #include "core/common/tracing.h"
 #include "core/registry/registry.h"
 #include "core/text/number_text.h"
 #include "core/text/string_utils.h"
+#include "core/threads/thread.h"
 #include "network/browsing/messages.h"
 
 namespace Network {
 namespace {
 
+using Common::RegKey;
 using Common::String;
 
 // The flags word of a policy: two bits for each demand, the lower one for "enabled", the upper one
@@ -59,63 +62,109 @@ uint8_t GetKernelByte() {
     return static_cast<uint8_t>(10 * (release[0] - '0') + (release[2] - '0'));
 }
 
-// ---- Policies: texts of the registry ----
+// ---- Policies: numbers, which are mostly written as texts ----
 
-bool ReadPolicy(Common::MessageId key, const String& name, String& text) {
-    return !Common::RegistryReadValue(Common::HKEY_LOCAL_MACHINE, Common::Format(key), name, text);
+// Whether the registry has what was asked for. Throws when nobody knows.
+bool IsThere(const Common::Error& error) {
+    if (Common::IsEntryMissing(error)) return false;
+    Common::ThrowIfError(error);
+    return true;
+}
+
+// A key file as it is at one moment, though not at that when an editor has emptied it; null when
+// there is none.
+std::unique_ptr<RegKey> OpenPolicies(Common::MessageId path) {
+    std::unique_ptr<RegKey> key;
+    const auto open = [&] {
+        return IsThere(
+            Common::OpenRegistryKey(Common::HKEY_LOCAL_MACHINE, Common::Format(path), key));
+    };
+    if (open() && !key->GetKeyIterator()->IsValid() && !key->GetValueIterator()->IsValid()) {
+        Common::Sleep(Common::kEditorsPause);
+        open();
+    }
+    return key;
+}
+
+std::unique_ptr<RegKey> OpenSubkey(const RegKey* key, const String& name) {
+    std::unique_ptr<RegKey> subkey;
+    if (key) IsThere(key->OpenSubkey(name, subkey));
+    return subkey;
+}
+
+// Gives the text of a policy that is set to `use`. Where that finds it of no use, the default
+// stays, with a warning that calls the policy `setting`.
+template <class Use>
+void ReadPolicy(const RegKey* key, const String& name, const String& setting, Use use) {
+    Common::RegistryValue value;
+    if (!key || !IsThere(Common::ReadKeyValue(*key, name, value))) return;
+    const auto use_text = [&]<class Content>(const Content& content) {
+        if constexpr (std::is_same_v<Content, String>)
+            return use(content);
+        else if constexpr (std::is_integral_v<Content>)
+            return use(Common::DecimalText(content));
+        else
+            return false;
+    };
+    if (!std::visit(use_text, value))
+        Common::TraceCommonMessage(3, 3, 0x30002, Common::Format(Messages::WrongPolicy, setting));
 }
 
 // By the rules of atoi: "-1" is the largest number, and a text without digits is 0.
-bool ReadPort(const String& name, uint32_t& port) {
-    String text;
-    if (!ReadPolicy(Messages::AgentPolicies, name, text)) return false;
-    port = static_cast<uint32_t>(Common::ParseDecimal(text));
-    return true;
+template <class Check>
+void ReadPort(const RegKey* key, const String& name, Check is_usable, uint32_t& port) {
+    ReadPolicy(key, name, name, [&](const String& text) {
+        const auto value = static_cast<uint32_t>(Common::ParseDecimal(text));
+        if (!is_usable(value)) return false;
+        port = value;
+        return true;
+    });
 }
 
 void ReadPorts(ComputerBrowserConfig& config) {
     const auto is_port = [](uint32_t value) { return value <= 0xFFFF; };
-    uint32_t value;
-    if (ReadPort(u"ServerTCPPort", value) && is_port(value)) config.ServerTCPPort = value;
-    if (ReadPort(u"ServerUDPPort", value) && (is_port(value) || value == kNoUdpBrowsing))
-        config.ServerUDPPort = value;
-    if (ReadPort(u"ClientUDPPort", value) &&
-        ((is_port(value) && value != config.ServerUDPPort) || !value || value == kNoUdpBrowsing))
-        config.ClientUDPPort = value;
+    const auto is_port_or_none = [&](uint32_t value) {
+        return is_port(value) || value == kNoUdpBrowsing;
+    };
+    const auto is_free = [&](uint32_t value) {
+        return !value || value == kNoUdpBrowsing ||
+               (is_port(value) && value != config.ServerUDPPort);
+    };
+    const auto key = OpenPolicies(Messages::AgentPolicies);
+    ReadPort(key.get(), u"ServerTCPPort", is_port, config.ServerTCPPort);
+    ReadPort(key.get(), u"ServerUDPPort", is_port_or_none, config.ServerUDPPort);
+    ReadPort(key.get(), u"ClientUDPPort", is_free, config.ClientUDPPort);
 }
 
-bool ReadNumber(Common::MessageId key, const String& name, uint64_t& value) {
-    String text;
-    return ReadPolicy(key, name, text) && Common::TryParseDecimal(Common::Trim(text), value);
-}
-
-// `setting` is what the warning about a wrong value calls it.
 template <class Option>
-void ReadOption(Common::MessageId key, const String& name, const char* setting, Option last,
+void ReadOption(const RegKey* key, const String& name, const String& setting, Option last,
                 Option& option) {
-    uint64_t value;
-    if (!ReadNumber(key, name, value)) return;
-    if (value <= static_cast<uint64_t>(last))
+    ReadPolicy(key, name, setting, [&](const String& text) {
+        uint64_t value;
+        if (!Common::TryParseDecimal(Common::Trim(text), value) ||
+            value > static_cast<uint64_t>(last))
+            return false;
         option = static_cast<Option>(value);
-    else
-        Common::TraceCommonMessage(3, 3, 0x30002,
-                                   Common::Format(Messages::WrongEncryptionPolicy, setting));
+        return true;
+    });
 }
 
-void ReadDemands(Common::MessageId key, const String& encryption, EncryptionPolicy& policy) {
-    ReadOption(key, encryption, "EncryptionConfig", Demand::Required, policy.Encryption);
-    ReadOption(key, u"CertificateAuthentication", "AgentAuthMode", Demand::Required,
+void ReadDemands(const RegKey* key, const String& encryption, EncryptionPolicy& policy) {
+    ReadOption(key, encryption, u"EncryptionConfig", Demand::Required, policy.Encryption);
+    ReadOption(key, u"CertificateAuthentication", u"AgentAuthMode", Demand::Required,
                policy.CertificateAuthentication);
 }
 
 void ReadEncryptionOptions(EncryptionOptions& options) {
-    ReadDemands(Messages::ClientEncryptionPolicies, u"ClientEncryption", options.Client);
-    uint64_t trust;
-    if (ReadNumber(Messages::ClientEncryptionPolicies, u"TrustSelfSigned", trust))
-        options.Client.TrustSelfSigned = trust != 0;
-    ReadDemands(Messages::ServerEncryptionPolicies, u"ServerEncryption", options.Server);
-    ReadOption(Messages::EncryptionPolicies, u"EncryptionCipherPreference",
-               "EncryptionCipherPreference", true, options.PreferAes256);
+    const auto key = OpenPolicies(Messages::EncryptionPolicies);
+    const auto client = OpenSubkey(key.get(), u"Client"), server = OpenSubkey(key.get(), u"Server");
+    ReadDemands(client.get(), u"ClientEncryption", options.Client);
+    uint64_t trust = options.Client.TrustSelfSigned;
+    ReadOption(client.get(), u"TrustSelfSigned", u"TrustSelfSigned", UINT64_MAX, trust);
+    options.Client.TrustSelfSigned = trust != 0;
+    ReadDemands(server.get(), u"ServerEncryption", options.Server);
+    ReadOption(key.get(), u"EncryptionCipherPreference", u"EncryptionCipherPreference", true,
+               options.PreferAes256);
 }
 
 }  // namespace
@@ -142,7 +191,10 @@ ComputerBrowserConfig LoadComputerBrowserConfig() {
     config.SystemTriple[2] = GetKernelByte();
     ReadPorts(config);
     ReadEncryptionOptions(config.EncryptionOptions);
-    ReadPolicy(Messages::ServerEncryptionSettings, u"UseCertificate", config.UseCertificate);
+    // Connections do without it, and so without whatever keeps it from being read.
+    Common::RegistryReadValue(Common::HKEY_LOCAL_MACHINE,
+                              Common::Format(Messages::ServerEncryptionSettings), u"UseCertificate",
+                              config.UseCertificate);
     return config;
 }
 

@@ -42,7 +42,7 @@ inline constexpr uint32_t kNoUdpBrowsing = 0xFFFFFFFF;
 // What finding computers and connecting to them depends on: built in, changed by policies of the
 // registry.
 struct ComputerBrowserConfig {
-    uint32_t ServerUDPPort = 0;  // 0: computers are asked over TCP
+    uint32_t ServerUDPPort = 0;  // 0 or kNoUdpBrowsing: computers are asked over TCP
     uint32_t ClientUDPPort = 0;  // 0: any
     uint32_t ServerTCPPort = 9876;
     std::vector<MulticastGroup> MulticastGroups;
@@ -59,7 +59,8 @@ struct ComputerBrowserConfig {
     std::chrono::milliseconds ConnectionTimeout = std::chrono::seconds(30);
 };
 
-// Never fails: a setting that can't be read or used keeps its default.
+// What isn't set has its default, and so has a policy of no use, with a warning in the log. Throws
+// when policies can't be read: nobody knows then what they demand.
 ComputerBrowserConfig LoadComputerBrowserConfig();
 
 // Whom a log-on is meant for: "QuorvanAgent/server1".

@@ -35,29 +35,26 @@ uint16_t ReadU16(const std::vector<uint8_t>& body, size_t offset) {
 
 void Trace(const char* text) { Common::TraceTextMessage(1, 3, 0, text); }
 
-// Which certificates pass. By default all do: those of other agents sign themselves.
+// Which certificates pass, where they are checked. No authority is known here: the chain has to end
+// with one that signs itself, and the policy to trust such. The host's name has to stand in the
+// agent's own and counts in no other.
 class PolicyBasedCallback final : public CheckCertificateCallback {
 public:
-    PolicyBasedCallback(const ComputerEntry& entry, uint16_t service,
+    PolicyBasedCallback(bool trusts_self_signed, Common::String host, uint16_t service,
                         std::shared_ptr<CheckCertificateCallback> checker)
-        : client_(entry.Config.EncryptionOptions.Client),
-          host_(entry.Name),
+        : trusts_self_signed_(trusts_self_signed),
+          host_(std::move(host)),
           service_(service),
           checker_(std::move(checker)) {}
 
     bool Check(const CertificateObject& certificate, CertificateCheckInfo& info) override {
         info.HostName = host_;
         info.Value = service_;
-        if (client_.CertificateAuthentication == Demand::Disabled) info.Status = info.Verified;
-        if (info.Status != info.Verified) {
-            CheckCertificateAgainstHostname host_check;
-            if (!host_check.Check(certificate, info) && !AskChecker(certificate, info))
-                return false;
-            const bool is_self_signed = info.Error == X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT ||
-                                        info.Error == X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN;
-            if (is_self_signed && client_.TrustSelfSigned) return true;
-            info.Status = info.Rejected;
-        }
+        const bool is_self_signed = info.Error == X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT ||
+                                    info.Error == X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN;
+        if (is_self_signed && trusts_self_signed_) info.Status = info.Verified;
+        if (info.Status == info.Verified && info.Depth == 0)
+            CheckCertificateAgainstHostname().Check(certificate, info);
         return AskChecker(certificate, info);
     }
 
@@ -71,7 +68,7 @@ private:
                checker_->Check(certificate, info);
     }
 
-    const EncryptionPolicy client_;
+    const bool trusts_self_signed_;
     const Common::String host_;
     const uint16_t service_;
     const std::shared_ptr<CheckCertificateCallback> checker_;
@@ -79,11 +76,12 @@ private:
 
 }  // namespace
 
-ServiceConnector::ServiceConnector(const ComputerEntry& entry, const AgentAddress& address,
-                                   std::vector<Service> services, bool has_local_service,
-                                   ClientAuthProvider* provider,
+ServiceConnector::ServiceConnector(const ComputerEntry& entry, Common::String host_name,
+                                   const AgentAddress& address, std::vector<Service> services,
+                                   bool has_local_service, ClientAuthProvider* provider,
                                    std::shared_ptr<CheckCertificateCallback> checker)
     : entry_(entry),
+      host_name_(std::move(host_name)),
       address_(address.Address),
       services_(std::move(services)),
       has_local_service_(has_local_service),
@@ -123,9 +121,11 @@ std::shared_ptr<StreamSocket> ServiceConnector::OpenTransport() {
         methods_ = HasPipe;
         return ConnectToNamedPipe(entry_.Config.PipeName, kPipeGreeting, timeout);
     }
-    const auto socket = ConnectTcp(address_, timeout);
-    if (!socket) throw Common::Error(Messages::CannotEstablishConnection);
-    return socket;
+    try {
+        return ConnectTcp(address_, timeout);
+    } catch (const Common::Error& reason) {
+        throw Common::Error(Messages::CannotEstablishConnection).AddReason(reason);
+    }
 }
 
 // Whether TLS follows. Throws when one side demands what the other doesn't do.
@@ -186,7 +186,8 @@ void ServiceConnector::NegotiateTls(Connection& connection) {
     SSLClientSettings settings;
     settings.Ciphers = CipherPolicy::Anonymous;
     settings.PreferAes256 = entry_.Config.EncryptionOptions.PreferAes256;
-    settings.Callback = std::make_shared<PolicyBasedCallback>(entry_, service, checker_);
+    settings.Callback = std::make_shared<PolicyBasedCallback>(client.TrustSelfSigned, host_name_,
+                                                              service, checker_);
     if (requires_certificate ||
         (client.CertificateAuthentication == Demand::Enabled && can_encrypt)) {
         settings.Policy = CertificatePolicy::ServerOnly;

@@ -25,9 +25,10 @@ public:
         uint16_t Id, Version;
     };
 
-    ServiceConnector(const ComputerEntry& entry, const AgentAddress& address,
-                     std::vector<Service> services, bool has_local_service,
-                     ClientAuthProvider* provider,
+    // `host_name` is what a certificate has to bear.
+    ServiceConnector(const ComputerEntry& entry, Common::String host_name,
+                     const AgentAddress& address, std::vector<Service> services,
+                     bool has_local_service, ClientAuthProvider* provider,
                      std::shared_ptr<CheckCertificateCallback> checker);
 
     // The connected stream, logged on; throws. With `probe` the server hangs up then.
@@ -58,6 +59,7 @@ private:
     static std::optional<Answer> Ask(Connection& connection, uint16_t type, ConstBytes body);
 
     const ComputerEntry& entry_;
+    const Common::String host_name_;
     const SocketAddress address_;
     const std::vector<Service> services_;
     const bool has_local_service_;

@@ -109,7 +109,6 @@ bool UdpSocket::Open(int family, uint16_t port) {
     if (bind(socket.Get(), address.Get(), address.GetLength())) return false;
     SetOption(socket.Get(), GetLevel(address), is_ipv6 ? IPV6_RECVPKTINFO : IP_PKTINFO, 1);
 
-    family_ = family;
     socket_ = std::move(socket);
     multiplexer_.AddSocket(socket_.Get(), [this] { ReceiveDatagram(); });
     return true;
@@ -129,11 +128,9 @@ void UdpSocket::JoinGroups() {
 }
 
 void UdpSocket::JoinOnInterfaces() const {
-    const std::vector<InterfaceRecord> interfaces = GetInterfaces(family_);
     for (const MulticastGroup& group : groups_) {
-        if (group.Address.GetFamily() != family_) continue;
         bool has_joined = false;
-        for (const InterfaceRecord& interface : interfaces)
+        for (const InterfaceRecord& interface : GetInterfaces(group.Address.GetFamily()))
             if (!interface.Addresses.empty())
                 has_joined |= Join(socket_.Get(), group.Address, interface.Index);
         if (!has_joined) Join(socket_.Get(), group.Address, 0);

@@ -39,8 +39,8 @@ public:
     bool Open(int family, uint16_t port);
     bool IsOpen() const { return static_cast<bool>(socket_); }
 
-    // Receives what is sent to the groups of its family, over each interface; those that get an
-    // address later are included.
+    // Receives what is sent to the groups, over each interface; those that get an address later are
+    // included. An IPv4 socket hears no IPv6 group.
     void JoinGroups();
 
     // True when the whole datagram has gone out.
@@ -57,7 +57,6 @@ private:
 
     const std::vector<MulticastGroup> groups_;
     const DatagramHandler handler_;
-    int family_ = AF_UNSPEC;
     Common::Descriptor socket_, address_changes_;
     AsyncMultiplexer multiplexer_;  // the last member, since it uses the others until it ends
 };

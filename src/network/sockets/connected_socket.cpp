@@ -217,19 +217,25 @@ size_t PollingSocket::Receive(MutableBytes first, MutableBytes second, bool part
     return received;
 }
 
-Common::Descriptor CreateSocket(int family) {
-    return Common::Descriptor(socket(family, SOCK_STREAM | SOCK_CLOEXEC, 0));
-}
-
-// The socket's own time-out holds for connecting alone: later calls never block in the system.
-bool Connect(const Common::Descriptor& socket, const SocketAddress& address, milliseconds timeout) {
+// A new socket that is connected. Its own time-out holds for that alone: later calls never block in
+// the system.
+Common::Descriptor Connect(const SocketAddress& address, milliseconds timeout) {
+    const auto fail = [&](const Common::RaisedText& text, int error) {
+        throw Common::AddPosixError(Common::Error(text).With("address", address.ToHostName()),
+                                    error);
+    };
+    Common::Descriptor socket(::socket(address.GetFamily(), SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (!socket) fail(Messages::SocketNotCreated, errno);
     const timeval limit{.tv_sec = timeout.count() / 1000, .tv_usec = timeout.count() % 1000 * 1000};
     SetOption(socket.Get(), SOL_SOCKET, SO_SNDTIMEO, limit);
     int result;
     do {
         result = connect(socket.Get(), address.Get(), address.GetLength());
     } while (result < 0 && errno == EINTR);
-    return !result;
+    // That is how the system tells that the time is over; the second one comes after a signal.
+    const bool is_late = errno == EINPROGRESS || errno == EALREADY;
+    if (result < 0) fail(Messages::ConnectionAttemptFailed, is_late ? ETIMEDOUT : errno);
+    return socket;
 }
 
 }  // namespace
@@ -240,9 +246,7 @@ std::shared_ptr<StreamSocket> CreateInterruptibleSocket(Common::Descriptor descr
 }
 
 std::shared_ptr<StreamSocket> ConnectTcp(const SocketAddress& address, milliseconds timeout) {
-    Common::Descriptor descriptor = CreateSocket(address.GetFamily());
-    if (!descriptor || !Connect(descriptor, address, timeout)) return nullptr;
-    auto socket = std::make_shared<PollingSocket>(std::move(descriptor), TcpSocketType);
+    auto socket = std::make_shared<PollingSocket>(Connect(address, timeout), TcpSocketType);
     socket->BeginLogon(timeout);
     return socket;
 }
@@ -252,15 +256,8 @@ std::shared_ptr<StreamSocket> ConnectToNamedPipe(const std::string& name, uint32
     const std::string path = name.starts_with('/') ? name : "/var/run/" + name;
     if (path.size() >= sizeof(sockaddr_un::sun_path))
         throw Common::Error(Messages::SocketNotCreated);
-    Common::Descriptor descriptor = CreateSocket(AF_UNIX);
-    const auto fail = [](const Common::RaisedText& text) {
-        throw Common::AddPosixError(Common::Error(text), errno);
-    };
-    if (!descriptor) fail(Messages::SocketNotCreated);
     const SocketAddress address = ResolveAddresses(path, AF_UNIX).front();
-    if (!Connect(descriptor, address, timeout)) fail(Messages::ConnectionAttemptFailed);
-
-    auto pipe = std::make_shared<PollingSocket>(std::move(descriptor), PipeSocketType);
+    auto pipe = std::make_shared<PollingSocket>(Connect(address, timeout), PipeSocketType);
     pipe->BeginLogon(timeout);
     pipe->Send(AsBytes(value), {}, {});
     return pipe;

@@ -11,9 +11,9 @@
 
 namespace Network {
 
-// Connects over TCP within the time; zero is no limit. Null when the connection doesn't stand.
-// The time holds for each wait while something is sent or received, too, and twice as long for all
-// of them together, until SetTimeouts changes it.
+// Connects over TCP within the time; zero is no limit. Throws SocketNotCreated or
+// ConnectionAttemptFailed. The time holds for each wait while something is sent or received, too,
+// and twice as long for all of them together, until SetTimeouts changes it.
 std::shared_ptr<StreamSocket> ConnectTcp(const SocketAddress& address,
                                          std::chrono::milliseconds timeout = {});
 
@@ -28,8 +28,7 @@ std::shared_ptr<StreamSocket> CreateInterruptibleSocket(
     std::chrono::milliseconds patience = kMachinePatience);
 
 // Connects to a local socket, below /var/run unless the name begins with "/", and sends `value`,
-// which tells the server what comes. Throws SocketNotCreated or ConnectionAttemptFailed.
-// For the time see ConnectTcp.
+// which tells the server what comes. For the time and the errors see ConnectTcp.
 std::shared_ptr<StreamSocket> ConnectToNamedPipe(const std::string& name, uint32_t value,
                                                  std::chrono::milliseconds timeout = {});
 

@@ -125,11 +125,12 @@ bool operator==(const SocketAddress& left, const SocketAddress& right) {
            !std::memcmp(&left.storage_, &right.storage_, left.length_);
 }
 
-AddressList ResolveAddresses(const std::string& host, int family, uint16_t port) {
+AddressList ResolveAddresses(const std::string& host, int family, uint16_t port, int flags) {
     if (host.empty()) return {};
     if (family == AF_UNIX) return {MakeLocal(host)};
 
     addrinfo hints{};
+    hints.ai_flags = flags;
     hints.ai_family = family;
     hints.ai_socktype = SOCK_STREAM;  // otherwise each address comes once for every type
     addrinfo* first = nullptr;

@@ -55,8 +55,9 @@ private:
 using AddressList = std::vector<SocketAddress>;
 
 // What the system knows of a host, in its order; for AF_UNIX the name is a path. Empty when it
-// knows nothing. It may ask other machines.
-AddressList ResolveAddresses(const std::string& host, int family = AF_UNSPEC, uint16_t port = 0);
+// knows nothing. It may ask other machines. The flags are those of getaddrinfo.
+AddressList ResolveAddresses(const std::string& host, int family = AF_UNSPEC, uint16_t port = 0,
+                             int flags = 0);
 
 // Whether one of them is a loopback address or belongs to an interface of this machine.
 bool IsLocalAddress(const AddressList& addresses);

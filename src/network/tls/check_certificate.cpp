@@ -25,7 +25,10 @@ bool Judge(bool is_accepted, X509_STORE_CTX& verification, CheckCertificateCallb
         info.Depth = X509_STORE_CTX_get_error_depth(&verification);
         info.Status = CertificateCheckInfo::Rejected;
     }
-    return callback->Check(certificate, info);
+    if (callback->Check(certificate, info)) return true;
+    if (info.Status == CertificateCheckInfo::WrongHostName)
+        X509_STORE_CTX_set_error(&verification, X509_V_ERR_HOSTNAME_MISMATCH);
+    return false;
 }
 
 // What can't be asked hasn't been checked: the peer is refused.

@@ -250,8 +250,12 @@ void SSLClientImpl::SetCertificate() {
 
 void SSLClientImpl::Connect() {
     const auto fail = [&] {
-        return RaiseSslError(
-            Error(Messages::SslConnectionFailed).With("ServerName", settings_.ServerName));
+        Error error(Messages::SslConnectionFailed);
+        error.With("ServerName", settings_.ServerName);
+        if (ERR_GET_REASON(ERR_peek_last_error()) == SSL_R_CERTIFICATE_VERIFY_FAILED)
+            error.AddReason(Error(
+                kUntrusted, X509_verify_cert_error_string(SSL_get_verify_result(ssl_.get()))));
+        return RaiseSslError(std::move(error));
     };
     if (!settings_.ServerName.empty() &&
         !SSL_set_tlsext_host_name(ssl_.get(), settings_.ServerName.c_str()))

@@ -52,9 +52,13 @@ TEST_F(RegKeyTest, MapsEachRootToItsFolder) {
     for (const auto& [hive, file] : cases) {
         std::unique_ptr<RegKey> root, key;
         ASSERT_FALSE(DoCreateRegistry(hive, GetTree(), root));
+        // Who only asks needs no right to create the folder.
+        EXPECT_TRUE(IsEntryMissing(root->OpenSubkey(u"Run", key)));
+        const std::filesystem::path path = path_ + '/' + file;
+        EXPECT_FALSE(std::filesystem::exists(path.parent_path()));
         ASSERT_FALSE(root->CreateSubkey(u"Run", key));
         EXPECT_THAT(Names(root->GetKeyIterator()), ElementsAre(u"Run"));
-        EXPECT_TRUE(std::filesystem::exists(path_ + '/' + file)) << file;
+        EXPECT_TRUE(std::filesystem::exists(path)) << file;
     }
 }
 

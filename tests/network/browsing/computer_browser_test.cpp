@@ -13,6 +13,7 @@
 #include "network/browsing/udp_peer.h"
 #include "network/sockets/connected_socket.h"
 #include "network/sockets/logon_messages.h"
+#include "support/thrown_error.h"
 
 namespace Network {
 namespace {
@@ -146,11 +147,14 @@ TEST_F(UdpBrowser, BelievesNobodyWhoSpeaksForAnother) {
 
 TEST_F(UdpBrowser, GivesUpOnASilentComputer) {
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_FALSE(browser_->FindComputer(second_.GetAddress()));
+    const auto find = [&](const SocketAddress& address) {
+        return ThrownError([&] { browser_->FindComputer(address); }).GetCode();
+    };
+    EXPECT_EQ(find(second_.GetAddress()), 0xAF0024u);
     const auto time = std::chrono::steady_clock::now() - start;
     EXPECT_GE(time, 1s);
     EXPECT_LT(time, 5s);
-    EXPECT_FALSE(browser_->FindComputer(SocketAddress()));
+    EXPECT_EQ(find(SocketAddress()), 0xAF0024u);
 }
 
 TEST_F(UdpBrowser, DropsForeignAndBrokenReplies) {
@@ -250,14 +254,16 @@ std::vector<uint8_t> MakeAnswer(bool is_found, std::vector<uint8_t> reply) {
 }
 
 TEST(TcpBrowser, AsksTheComputerItself) {
-    const TcpComputer computer(MakeAnswer(true, MakeBrowseReply(u"server", 1, 1000)));
-    ComputerBrowserConfig config;
-    config.ServerTCPPort = computer.Address.GetPort();
-    ComputerBrowser browser(config);
-    const auto found = browser.FindComputer(MakeAddress("127.0.0.1"));
-    ASSERT_TRUE(found);
-    EXPECT_EQ(found->GetEntry()->Name, u"server");
-    EXPECT_THAT(List(browser), ElementsAre("server 127.0.0.1:1000"));
+    for (const uint32_t no_udp : {uint32_t{0}, kNoUdpBrowsing}) {
+        const TcpComputer computer(MakeAnswer(true, MakeBrowseReply(u"server", 1, 1000)));
+        ComputerBrowserConfig config;
+        config.ServerUDPPort = no_udp;
+        config.ServerTCPPort = computer.Address.GetPort();
+        ComputerBrowser browser(config);
+        const auto found = browser.FindComputer(MakeAddress("127.0.0.1"));
+        EXPECT_EQ(found->GetEntry()->Name, u"server");
+        EXPECT_THAT(List(browser), ElementsAre("server 127.0.0.1:1000"));
+    }
 }
 
 TEST(TcpBrowser, SurvivesHostileAnswers) {
@@ -271,7 +277,8 @@ TEST(TcpBrowser, SurvivesHostileAnswers) {
                                std::optional(MakeAnswer(false, MakeBrowseReply(u"server"))),
                                std::optional<std::vector<uint8_t>>()}) {
         const TcpComputer computer(answer);
-        EXPECT_FALSE(browser.FindComputer(computer.Address));
+        const auto find = [&] { browser.FindComputer(computer.Address); };
+        EXPECT_EQ(ThrownError(find).GetCode(), 0xAF0024u);
     }
     EXPECT_THAT(List(browser), IsEmpty());
 }

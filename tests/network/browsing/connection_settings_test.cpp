@@ -5,10 +5,15 @@
 #include <sys/mount.h>
 #include <sys/personality.h>
 
+#include <boost/algorithm/string/replace.hpp>
+#include <fstream>
+#include <sstream>
 #include <thread>
 
 #include "core/common/tracing.h"
 #include "core/registry/registry.h"
+#include "core/threads/thread.h"
+#include "support/thrown_error.h"
 
 namespace Network {
 namespace {
@@ -84,6 +89,7 @@ void RunWithPolicies(Test test) {
 TEST(LoadComputerBrowserConfig, HasDefaults) {
     RunWithPolicies([](Policies&) {
         personality(UNAME26);  // the release becomes 2.6.x
+        EXPECT_EQ(mount("none", "/etc", nullptr, MS_REMOUNT | MS_RDONLY, nullptr), 0);
         const ComputerBrowserConfig config = LoadComputerBrowserConfig();
         EXPECT_EQ(config.ServerTCPPort, 9876u);
         EXPECT_EQ(config.ServerUDPPort, 0u);
@@ -114,7 +120,8 @@ TEST(LoadComputerBrowserConfig, TakesPortsThatCanBeUsed) {
             {u"70000", u"70000", u"70000", {9876, 0, 0}},
             {u"0", u"9876", u"9876", {0, 9876, 0}},
             {u"none", u"-1", u"-1", {0, kNoUdpBrowsing, kNoUdpBrowsing}},
-            {uint32_t{1234}, uint32_t{1234}, uint32_t{1234}, {9876, 0, 0}},
+            {uint32_t{1234}, uint64_t{1235}, uint32_t{1236}, {1234, 1235, 1236}},
+            {std::vector<uint8_t>{1}, std::vector<uint8_t>{1}, u"0", {9876, 0, 0}},
         };
         for (const auto& [tcp, server_udp, client_udp, ports] : cases) {
             policies.Set(u"Agent", u"ServerTCPPort", tcp);
@@ -129,9 +136,9 @@ TEST(LoadComputerBrowserConfig, TakesPortsThatCanBeUsed) {
 
 TEST(LoadComputerBrowserConfig, TakesEncryptionPoliciesAndWarnsOfWrongOnes) {
     RunWithPolicies([](Policies& policies) {
-        policies.Set(u"Encryption\\Client", u"ClientEncryption", u" 2");
+        policies.Set(u"Encryption\\Client", u"ClientEncryption", uint32_t{2});
         policies.Set(u"Encryption\\Client", u"CertificateAuthentication", u"3");
-        policies.Set(u"Encryption\\Client", u"TrustSelfSigned", u"7");
+        policies.Set(u"Encryption\\Client", u"TrustSelfSigned", u" 7");
         policies.Set(u"Encryption\\Server", u"ServerEncryption", u"none");
         policies.Set(u"Encryption\\Server", u"CertificateAuthentication", u"0");
         policies.Set(u"Encryption", u"EncryptionCipherPreference", u"2");
@@ -141,7 +148,34 @@ TEST(LoadComputerBrowserConfig, TakesEncryptionPoliciesAndWarnsOfWrongOnes) {
         EXPECT_EQ(options.Server, (EncryptionPolicy{Demand::Enabled, Demand::Disabled, true}));
         EXPECT_FALSE(options.PreferAes256);
         EXPECT_THAT(warnings.texts, ElementsAre(HasSubstr("'AgentAuthMode' has an incorrect value"),
+                                                HasSubstr("'EncryptionConfig'"),
                                                 HasSubstr("'EncryptionCipherPreference'")));
+    });
+}
+
+// Whoever demands encryption there must not lose it while he edits the file.
+TEST(LoadComputerBrowserConfig, FailsWherePoliciesCannotBeRead) {
+    RunWithPolicies([](Policies& policies) {
+        policies.Set(u"Encryption\\Client", u"ClientEncryption", u"2");
+        const std::string path = "/etc/Quorvan/Policies/Encryption.config";
+        std::stringstream text;
+        text << std::ifstream(path).rdbuf();
+        const std::string whole = text.str();
+        const auto write = [&](const std::string& content) { std::ofstream(path) << content; };
+        const auto load = [] { LoadComputerBrowserConfig(); };
+
+        write(whole.substr(0, whole.size() / 2));
+        EXPECT_STREQ(ThrownError(load).GetAnsiParameter("path"), path.c_str());
+        write(boost::replace_first_copy(whole, "TString", "string"));
+        EXPECT_EQ(ThrownError(load).GetCode(), 0xBE0063u);
+
+        write("");
+        std::jthread editor([&] {
+            Common::Sleep(100);
+            write(whole);
+        });
+        EXPECT_EQ(LoadComputerBrowserConfig().EncryptionOptions.Client.Encryption,
+                  Demand::Required);
     });
 }
 

@@ -5,6 +5,7 @@
 #include <future>
 
 #include "support/loopback_agent.h"
+#include "support/openssl_tool.h"
 #include "support/thrown_error.h"
 
 namespace Connectivity {
@@ -13,22 +14,23 @@ namespace {
 constexpr Network::RequestedService kArchives{0x30, 1, 1};
 
 struct Browser {
-    explicit Browser(const LoopbackAgent& agent) {
+    explicit Browser(const LoopbackAgent& agent, const Network::EncryptionOptions& options = {}) {
         Arguments.HostName = "127.0.0.1";
         Arguments.UserName = u"bob";
         Arguments.Password = u"secret";
         Arguments.Port = agent.GetAddress().GetPort();
-        Config.ClientUDPPort = Network::kNoUdpBrowsing;
+        Config.EncryptionOptions = options;
         Config.ConnectionTimeout = std::chrono::seconds(10);
+        Tree = std::make_unique<Network::ComputerBrowser>(Config);
     }
 
     Common::Error LogOn(std::vector<Network::RequestedService> services) {
-        return ThrownError([&] { Computer = LogonToRemote(Arguments, Tree, services); });
+        return ThrownError([&] { Computer = LogonToRemote(Arguments, *Tree, services); });
     }
 
     AgentConnectionArguments Arguments;
     Network::ComputerBrowserConfig Config;
-    Network::ComputerBrowser Tree{Config};
+    std::unique_ptr<Network::ComputerBrowser> Tree;
     std::unique_ptr<Network::ComputerIdentifier> Computer;
 };
 
@@ -87,6 +89,48 @@ TEST(RemoteLogon, SaysWhyThereIsNone) {
     EXPECT_EQ(unknown.GetCode(), 0xAF001Fu);
     EXPECT_EQ(Common::Utf8FromUtf16(unknown.GetMessage().c_str()),
               "Failed to resolve machine address '127.0.0.1' (port 1).");
+    EXPECT_EQ(unknown.GetReason().GetCode(), 0x3043Du);
+}
+
+// Certificates of a company's own authority, which calls itself "localhost", too.
+TEST(RemoteLogon, ChecksWhoAnswers) {
+    const TemporaryFolder folder;
+    const std::string authority = folder.Path() / "ca.pem", pem = folder.Path() / "agent.pem";
+    MakeCertificate(authority, "/CN=Company", "-addext subjectAltName=DNS:localhost");
+    const struct {
+        const char *host, *name;  // whom the user asks for, and who answers
+        std::string certificate, days;
+        bool shows_authority, trusts_it;
+        const char16_t* refusal;
+    } cases[] = {
+        {"localhost", "store", "localhost", "9", true, true, u""},
+        {"127.0.0.1", "store", "store", "9", true, true, u""},
+        {"localhost", "evil", "evil", "9", true, true, u"hostname mismatch"},
+        {"127.0.0.1", "store", "localhost", "9", true, true, u"hostname mismatch"},
+        {"localhost", "store", "localhost", "-1", true, true, u"certificate has expired"},
+        {"localhost", "store", "localhost", "9", false, true,
+         u"unable to get local issuer certificate"},
+        {"localhost", "store", "localhost", "9", true, false,
+         u"self-signed certificate in certificate chain"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.host + (" at " + c.certificate));
+        OutputOf("openssl req -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=" +
+                 c.certificate + " -keyout " + pem +
+                 " 2>&- | openssl x509 -req -set_serial 2 -CA " + authority + " -CAkey " +
+                 authority + " -days " + c.days + " 2>&- >>" + pem);
+        if (c.shows_authority) OutputOf("cat " + authority + " >>" + pem);
+        LoopbackAgent agent({.Certificate = pem,
+                             .UserName = u"bob",
+                             .Password = u"secret",
+                             .Name = Common::Utf16FromUtf8(c.name)});
+        Browser browser(agent,
+                        {{Network::Demand::Enabled, Network::Demand::Required, c.trusts_it}, {}});
+        browser.Arguments.HostName = c.host;
+        const Common::Error error = browser.LogOn({kArchives});
+        EXPECT_EQ(error.FindByCode(0x30408).GetMessage(), c.refusal);
+        EXPECT_EQ(agent.GetLogons().empty(), static_cast<bool>(error));
+    }
 }
 
 }  // namespace

@@ -21,7 +21,8 @@ namespace {
 
 using namespace std::literals;
 using testing::ElementsAre;
-using testing::StartsWith;
+using testing::HasSubstr;
+using testing::MatchesRegex;
 using testing::UnorderedElementsAre;
 
 ConstBytes AsBytes(std::string_view text) {
@@ -134,7 +135,11 @@ private:
     std::array<std::shared_ptr<Common::ThreadAccessor>, 16> threads_;
 };
 
-TEST(UdpSocket, ReachesGroupsFromEveryAddress) {
+// An IPv6 socket hears the groups of both families.
+class UdpGroups : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(, UdpGroups, testing::Values(AF_INET, AF_INET6));
+
+TEST_P(UdpGroups, AreReachedFromEveryAddress) {
     bool may_run = false;
     std::thread([&] {
         const BusyPool busy;
@@ -143,7 +148,7 @@ TEST(UdpSocket, ReachesGroupsFromEveryAddress) {
         if (!may_run) return;
 
         Receiver receiver, sender;
-        ASSERT_TRUE(receiver.server.Open(AF_INET, 5000));
+        ASSERT_TRUE(receiver.server.Open(GetParam(), 5000));
         ASSERT_TRUE(sender.server.Open(AF_INET, 0));
         receiver.server.JoinGroups();
 
@@ -154,13 +159,12 @@ TEST(UdpSocket, ReachesGroupsFromEveryAddress) {
             sender.server.Multicast(AsBytes("first"), 5000);
             texts = receiver.Take(1, 100ms);
         }
-        EXPECT_THAT(texts, ElementsAre("first from 10.1.0.1 to 10.1.0.1 at tap0"));
+        EXPECT_THAT(texts, ElementsAre(MatchesRegex("first from .*10.1.0.1 to .* at tap0")));
 
         network.AddAddress("tap0:1", "10.2.0.1");
         sender.server.Multicast(AsBytes("second"), 5000);
         EXPECT_THAT(receiver.Take(2),
-                    UnorderedElementsAre(StartsWith("second from 10.1.0.1 to 10."),
-                                         StartsWith("second from 10.2.0.1 to 10.")));
+                    UnorderedElementsAre(HasSubstr("10.1.0.1 to"), HasSubstr("10.2.0.1 to")));
     }).join();
     if (!may_run) GTEST_SKIP() << "may not make networks here";
 }

@@ -238,15 +238,21 @@ TEST(StreamSocket, ConnectsInTimeOrNotAtAll) {
         const Listener listener;
         closed = listener.Address;
     }
-    EXPECT_FALSE(ConnectTcp(closed));
-    EXPECT_FALSE(ConnectTcp(closed, 1s));
-    EXPECT_FALSE(ConnectTcp({}));
+    const auto why_not = [](const Common::Error& error) {
+        return error.GetReason().GetNumberParameter("code");
+    };
+    EXPECT_EQ(why_not(ThrownError([&] { ConnectTcp(closed); })), uint64_t{ECONNREFUSED});
+    EXPECT_EQ(why_not(ThrownError([&] { ConnectTcp(closed, 1s); })), uint64_t{ECONNREFUSED});
+    EXPECT_EQ(ThrownError([&] { ConnectTcp({}); }).GetCode(), 0x3043Cu);
 
     // With its queue full, a listener doesn't answer any more.
     const Listener busy(0);
     std::vector<std::shared_ptr<StreamSocket>> waiting;
     const auto start = steady_clock::now();
-    while (auto socket = ConnectTcp(busy.Address, 100ms)) waiting.push_back(std::move(socket));
+    const Common::Error silent = ThrownError([&] {
+        for (;;) waiting.push_back(ConnectTcp(busy.Address, 100ms));
+    });
+    EXPECT_EQ(why_not(silent), uint64_t{ETIMEDOUT});
     EXPECT_LT(waiting.size(), 5u);
     EXPECT_GE(steady_clock::now() - start, 100ms);
     EXPECT_LT(steady_clock::now() - start, 5s);
