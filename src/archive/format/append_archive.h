@@ -26,6 +26,7 @@ public:
     bool HasLostData() override;
     ArchiveOptions& GetArchiveOptions() override { return *options_; }
     void Save() override;
+    void SaveInvalidation() override { GetAppend().output->SaveInvalidation(); }
     void GiveUp() override;
     void MemorizeItem(Item& item) override;
     std::shared_ptr<Item> GetMemorizedItem(uint64_t id) override;

@@ -37,6 +37,8 @@ public:
     virtual ArchiveOptions& GetArchiveOptions() = 0;
     // Ends the session that is being written; the archive has it from now on.
     virtual void Save();
+    // What was invalidated stays so, whatever becomes of that session.
+    virtual void SaveInvalidation();
     // Instead of that: when its files have failed, what it has written is cut off. Then the archive
     // takes no more.
     virtual void GiveUp() {}

@@ -35,6 +35,7 @@ void Item::Close() { Refuse(); }
 std::shared_ptr<Item> Item::Clone() { Refuse(); }
 
 void Archive::Save() { Refuse(); }
+void Archive::SaveInvalidation() { Refuse(); }
 void Archive::MemorizeItem(Item&) { Refuse(); }
 std::shared_ptr<Item> Archive::GetMemorizedItem(uint64_t) { Refuse(); }
 

@@ -105,6 +105,12 @@ uint64_t FreeUnusedData(Stream& metadata, Stream& data) {
     return sparser.GetUsedSize();
 }
 
+void EnsureMetadataWhole(Stream& metadata) {
+    RiFilesInputArchive input(metadata.RequireIFile(), nullptr, std::make_shared<ArchiveOptions>());
+    EnsureWhole(input);
+    if (input.GetPreloadSessionResult() == SF_EMPTY) throw Error(Messages::MetadataReadError);
+}
+
 std::unique_ptr<Operation> CreateRepairOperation(std::shared_ptr<Stream> metadata,
                                                  std::shared_ptr<Stream> data,
                                                  std::shared_ptr<Stream> target) {

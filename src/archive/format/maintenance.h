@@ -76,6 +76,9 @@ std::unique_ptr<Operation> CreateConsolidateOperation(std::shared_ptr<Stream> me
 // either, and frees nothing where it can't be told what is needed.
 uint64_t FreeUnusedData(Stream& metadata, Stream& data);
 
+// Throws MetadataReadError unless the last session is there to its end, and nothing is damaged.
+void EnsureMetadataWhole(Stream& metadata);
+
 // Looks for damage among the items, and tells the log. Nothing can be repaired so far: the result
 // is NotSupported, or MetadataReadError when no item can be read. The target stays as it is.
 std::unique_ptr<Operation> CreateRepairOperation(std::shared_ptr<Stream> metadata,

@@ -62,7 +62,7 @@ public:
         String real_name;
         auto file = Get(accessor_).CreateStream(name, GetCreationMode(flags), real_name);
         Common::CheckExpression(name == real_name, "name == realName");
-        return IsCached(name, flags) ? AddCopy(std::move(file), cache_.Create(name)) : file;
+        return IsCached(name, flags) ? AddCopy(std::move(file), cache_.Open(name)) : file;
     }
     std::shared_ptr<rio_file> OpenForReadWrite(const String& name, uint32_t flags) override {
         EnsureWritable();
@@ -84,11 +84,11 @@ public:
     void Delete(const String& name) override {
         EnsureWritable();
         cache_.Remove(name);
-        Get(accessor_).DeleteStream(name);
+        DeleteStreamIfThere(Get(accessor_), name);
     }
     bool DeleteAll() override {
         EnsureWritable();
-        remover_(*this, Get(data_).GetName());
+        remover_(*this, GetName());
         return true;
     }
 
@@ -114,6 +114,7 @@ public:
 
     void Dump(const String& name, const String& prefix) { cache_.Dump(name, prefix); }
     const std::shared_ptr<ArchiveLock>& GetLock() const { return lock_; }
+    String GetName() const { return Get(data_).GetName(); }
 
 private:
     // Of an object that Close gives up.
@@ -178,6 +179,11 @@ void DumpCachedRawStream(ArchivePlace& place, const String& name, const String& 
 std::shared_ptr<ArchiveLock> FindRawStreamLock(ArchivePlace& place) {
     const auto* raw_place = FindRawStreamPlace(place);
     return raw_place ? raw_place->GetLock() : nullptr;
+}
+
+std::optional<String> FindRawStreamName(ArchivePlace& place) {
+    const auto* raw_place = FindRawStreamPlace(place);
+    return raw_place ? std::optional(raw_place->GetName()) : std::nullopt;
 }
 
 }  // namespace VizOdiziv

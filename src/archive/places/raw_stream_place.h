@@ -35,4 +35,7 @@ void DumpCachedRawStream(ArchivePlace& place, const Common::String& name,
 
 std::shared_ptr<ArchiveLock> FindRawStreamLock(ArchivePlace& place);  // or null
 
+// The name of the archive's data, whatever its user calls the archive.
+std::optional<Common::String> FindRawStreamName(ArchivePlace& place);
+
 }  // namespace VizOdiziv

@@ -4,7 +4,6 @@
 #include "archive/places/locations/opened_archive.h"
 #include "archive/storages/archive2/archive2_storage.h"
 #include "archive/storages/choose_storage.h"
-#include "backup/volume_names.h"
 #include "core/common/find_component.h"
 
 namespace VizOdiziv {
@@ -13,14 +12,10 @@ namespace {
 using ArchiveManagement::BackupApiFacade;
 using Common::String;
 
-// Deletes an archive whose streams are files of the location. The name is that of its data file, or
-// its own where a location has no files: then what follows a "." belongs to it.
+// Deletes an archive whose streams are files of the location.
 void DeleteArchiveStreams(ArchivePlace& place, const String& name) {
-    if (Backup::Utils::HasQxfxExtension(name)) OpenArchive3Storage();
-    const String archive_name =
-        Backup::Utils::IsQxfFile(name) ? Backup::Utils::GetFileStem(name) : name;
     const std::shared_ptr<ArchivePlace> borrowed(std::shared_ptr<void>(), &place);
-    OpenArchive2Storage(archive_name, borrowed, MODE_MODIFY | MODE_FLAG_NEW_FORMAT, {})
+    OpenArchive2Storage(name, borrowed, MODE_MODIFY | MODE_FLAG_NEW_FORMAT, {})
         .Writer->DeleteArchive();
 }
 

@@ -27,16 +27,17 @@ class ComponentAccess : public testing::Test {
 protected:
     std::unique_ptr<ArchivePlace> OpenPlace(uint32_t mode) {
         return strategy_->GetArchivePlaceAccessorFactory()->CreateAccessor()->Open(
-            u"site", mode, {}, nullptr, nullptr);
+            name_, mode, {}, nullptr, nullptr);
     }
     std::unique_ptr<StorageSession> Open(uint32_t mode) {
         const std::shared_ptr place = OpenPlace(mode | kNewFormat);
         const auto storages =
-            strategy_->GetStorageFactory()->Create(place, u"site", mode | kNewFormat, {});
+            strategy_->GetStorageFactory()->Create(place, name_, mode | kNewFormat, {});
         return std::make_unique<StorageSession>(place, mode, storages.at(0));
     }
-    // Takes archive data that is open in place of the folder.
+    // Takes archive data that is open in place of the folder, under any name.
     void TakeData(const String& file) {
+        name_ = u"mine";
         strategy_ = environment_->CreateArchivePlaceAccessStrategy(
             std::shared_ptr(OpenFolderLocation(archive_.Path())->OpenArchiveData(file)), true);
     }
@@ -54,6 +55,7 @@ protected:
         CreateRawArchiveAccessOverComponents(agent_data_.components, CreateStandardStorageFactory(),
                                              CreateDefaultMessengerFactory(),
                                              LockMode::ArchiveManager);
+    String name_ = u"site";
     std::shared_ptr<ArchivePlaceAccessStrategy> strategy_ =
         environment_->CreateArchivePlaceAccessStrategy(Common::ConvertFromUtf8(archive_.Path()),
                                                        {});
@@ -78,7 +80,12 @@ TEST_F(ComponentAccess, DeletesWholeArchives) {
         session->Commit();
         AddFile("site.qxf~.meta");  // of a deletion that broke off
         if (is_data_open) TakeData(u"site.qxf");
-        EXPECT_EQ(Open(MODE_READ)->Describe(), DescribeBackups(BackupTimes{1}));
+        {
+            const auto session = Open(MODE_APPEND);
+            session->Write(MakeBackup(2));
+            session->Commit();
+        }
+        EXPECT_EQ(Open(MODE_READ)->Describe(), DescribeBackups(BackupTimes{1, 2}));
         EXPECT_TRUE(OpenPlace(MODE_MODIFY | kNewFormat)->DeleteAll());
         EXPECT_EQ(GetFiles(), others);
     }

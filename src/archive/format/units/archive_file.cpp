@@ -70,30 +70,30 @@ Error Stream::SetRecoveredKey(const Crypto::KeyBlob& key) {
 
 Error Stream::CreateEncryption(const Crypto::EncryptionParameters& parameters) {
     if (parameters.protectors.empty()) return {};
-    uint64_t size = 0;
-    if (!GetOFile(size) || size != 0) return Error(Messages::InvalidApiUsage);
     if (std::ranges::all_of(parameters.protectors,
                             [](const auto& protector) { return protector.password.empty(); }))
         return Error(Messages::CannotWriteFile);
-
-    // Whatever fails from here on, nothing is written in plain.
-    reader_.reset();
-    writer_.reset();
     Crypto::KeyBlob key;
     Crypto::KeyInformation information;
     if (Error error = Crypto::GenerateKey(parameters, key, information)) return error;
-    if (Error error = WriteEncryptionInformation(information)) return error;
-    information_ = std::move(information);
+    if (Error error = CreateEncryption(std::move(information))) return error;
     return SetRecoveredKey(key);
 }
 
-Error Stream::WriteEncryptionInformation(const Crypto::KeyInformation& information) {
+Error Stream::CreateEncryption(Crypto::KeyInformation information) {
+    uint64_t size = 0;
+    if (!GetOFile(size) || size != 0) return Error(Messages::InvalidApiUsage);
+    // Whatever fails from here on, nothing is written in plain.
+    reader_.reset();
+    writer_.reset();
     const uint32_t word = PackSizeAndType(BLOCK_TYPE_ENCRYPTION_INFO, 0, information.size());
     Common::Write(*raw_writer_, &word, sizeof word);
     Common::Write(*raw_writer_, information.data(), information.size());
     raw_writer_->Flush();  // units without it would pass for those of a plain file
-    if (raw_writer_->IsOk()) return {};
-    return Error(Messages::LibraryInternalError).AddReason(raw_writer_->TakeError());
+    if (raw_writer_->HasError())
+        return Error(Messages::LibraryInternalError).AddReason(raw_writer_->TakeError());
+    information_ = std::move(information);
+    return {};
 }
 
 Common::ri_file& Stream::RequireIFile() {

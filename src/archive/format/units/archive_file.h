@@ -32,6 +32,8 @@ public:
     // Makes an encrypted file of an empty one, or leaves it plain when there are no protectors.
     // CannotWriteFile when none of them has a password.
     Common::Error CreateEncryption(const Crypto::EncryptionParameters& parameters);
+    // The same as another file has it; then it needs the key of that.
+    Common::Error CreateEncryption(Crypto::KeyInformation information);
 
     // ---- The units. Null while an encrypted file has no key.
 
@@ -52,7 +54,6 @@ public:
 
 private:
     void ReadEncryptionInformation();
-    Common::Error WriteEncryptionInformation(const Crypto::KeyInformation& information);
 
     const std::shared_ptr<Common::ri_file> raw_reader_;
     const std::shared_ptr<Common::rio_file> raw_writer_;

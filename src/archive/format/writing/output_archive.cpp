@@ -87,10 +87,10 @@ OutputArchive::OutputArchive(std::shared_ptr<Stream> metadata, std::shared_ptr<S
       reuse_metadata_(reuse_metadata),
       last_item_id_(input.GetLastItemId()),
       deduplication_(input.GetDeduplicationStorage()) {
-    Common::o_file* const metadata_file = metadata_stream_->GetOFile(metadata_start_);
+    Common::o_file* const metadata_file = metadata_stream_->GetOFile(kept_metadata_);
     Common::o_file* const data_file = data_stream_->GetOFile(data_start_);
     if (!metadata_file || !data_file) throw Error(Messages::InvalidApiUsage);
-    uint64_t metadata_size = metadata_start_;
+    uint64_t metadata_size = kept_metadata_;
     if (reuse_metadata)
         metadata_size = PrepareMetadataToActualSize(*metadata_file, metadata_size, input);
     // Where a data file was cut, earlier backups still point behind its end.
@@ -99,6 +99,7 @@ OutputArchive::OutputArchive(std::shared_ptr<Stream> metadata, std::shared_ptr<S
         Common::TraceErrorAtLevel3(Error(Messages::PartlyRecovered, data_start_, end));
         Common::ThrowIfError(data_stream_->ContinueAt(data_start_ = end));
     }
+    kept_data_ = data_start_;
 
     const uint16_t version = options_->GetArchiveVersion();
     metadata_ = std::make_unique<OutputStreamManager>(*metadata_file, metadata_size,
@@ -298,6 +299,22 @@ void OutputArchive::Finish() try {
     throw;
 }
 
+void OutputArchive::SaveInvalidation() try {
+    if (!invalidation_.HasInvalidatedItems()) return;
+    // Its data may be half a stream, which nothing can interrupt.
+    if (OutputItem* const item = std::exchange(current_item_, nullptr)) item->FlushNonresident();
+    StartMetadata();
+    metadata_manager_->DoInvalidateItems(0);
+    metadata_manager_->FlushCurrentStream();
+    metadata_stream_->GetOFile(kept_metadata_);
+    data_stream_->GetOFile(kept_data_);
+} catch (...) {
+    // Whoever can do without goes on, but the session can't end any more.
+    if (!close_error_) close_error_ = Common::ConvertAnyExceptionToError();
+    TakeBackAfterFailure();
+    throw;
+}
+
 void OutputArchive::TakeBackAfterFailure() {
     // They wait for what is under way.
     const Error metadata_error = metadata_->GetWriter().Flush(false);
@@ -306,8 +323,8 @@ void OutputArchive::TakeBackAfterFailure() {
     // What a flush has failed to save may be there all the same, and show the backup. So the
     // metadata goes first: it names the data.
     Common::TraceExceptionOf([this] {
-        Common::ThrowIfError(metadata_stream_->ContinueAt(metadata_start_));
-        Common::ThrowIfError(data_stream_->ContinueAt(data_start_));
+        Common::ThrowIfError(metadata_stream_->ContinueAt(kept_metadata_));
+        Common::ThrowIfError(data_stream_->ContinueAt(kept_data_));
     });
 }
 

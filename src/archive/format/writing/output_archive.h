@@ -82,8 +82,11 @@ public:
     // The session counts once this has returned. Throws InvalidApiUsage while an item is open. When
     // a file fails, the session is taken back.
     void Finish();
-    // When a file has failed, as on a full disk, cuts both back to where the session began: there
-    // would be no room for the next one.
+    // What the session has declared invalid so far stays so, also if the session never ends. After
+    // a failure, Finish throws the same.
+    void SaveInvalidation();
+    // When a file has failed, as on a full disk, cuts both back to where the session began, or last
+    // saved that: there would be no room for the next one.
     void TakeBackAfterFailure();
     // Instead of all that: writes the whole tree of the input with new ids, as the only session of
     // a new metadata file. The data stays where it is. What is still used of it can be given, where
@@ -113,12 +116,13 @@ private:
     std::unique_ptr<OutputStreamManager> metadata_, data_;
     std::unique_ptr<MetadataManager> metadata_manager_;  // while there is a session
 
-    uint64_t metadata_start_ = 0, data_start_ = 0;  // of what this session adds
+    uint64_t data_start_ = 0;                     // of what this session adds
+    uint64_t kept_metadata_ = 0, kept_data_ = 0;  // of the files, whatever fails
     uint64_t last_item_id_;
     PendingItems items_;
     uint64_t closed_size_ = 0;            // about that of the records that can be written
     OutputItem* current_item_ = nullptr;  // that writes non-resident data
-    Common::Error close_error_;           // the first that closing an item met, and nobody heard of
+    Common::Error close_error_;           // the first that Finish has to tell
 
     std::shared_ptr<SharedValues> deduplication_;
     std::unique_ptr<HashBlockIndex> hash_blocks_;

@@ -3,9 +3,11 @@
 #include <atomic>
 
 #include "archive/items/readers/caching_item_reader.h"
+#include "archive/places/raw_stream_place.h"
 #include "archive/storages/archive2/item_reader.h"
 #include "archive/storages/archive2/item_writer.h"
 #include "archive/storages/archive2/messages.h"
+#include "backup/volume_names.h"
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
 
@@ -55,7 +57,9 @@ public:
     explicit Archive2ItemStorageWriter(std::shared_ptr<ArchiveAccessor> accessor)
         : accessor_(std::move(accessor)) {}
     ~Archive2ItemStorageWriter() override {
-        if (accessor_) Common::TraceExceptionOf([this] { accessor_->GiveUpArchive(); });
+        if (!accessor_) return;
+        const bool has_only_deleted = has_deleted_ && !has_written_;
+        Common::TraceExceptionOf([&] { accessor_->GiveUpArchive(has_only_deleted); });
     }
 
     std::shared_ptr<ItemWriter> OpenRoot(const PropertyTree& options,
@@ -75,14 +79,18 @@ public:
         ArchiveAccessor& accessor = GetAccessor();
         BackupTimes times;
         for (const auto& [chain, backups] : plan) times.insert(backups.begin(), backups.end());
+        const std::lock_guard lock(*accessor.GetMutex());
         const auto archive = accessor.GetArchive(false);
         if (!archive) return;
         InvalidateBackups(*archive, times, accessor.GetMutex());
+        archive->SaveInvalidation();
         has_deleted_ = true;
     }
 
     void Save() override {
-        if (has_written_ || has_deleted_) GetAccessor().SaveArchive();
+        if (has_written_) return GetAccessor().SaveArchive();
+        // What was deleted is gone already.
+        if (has_deleted_) Common::TraceExceptionOf([this] { GetAccessor().SaveArchive(); });
     }
 
     bool Close(bool) override {
@@ -107,7 +115,7 @@ Crypto::EncryptionParameters GetEncryption(uint32_t mode, const ArchiveOpenParam
     Crypto::EncryptionParameters encryption;
     if (IsReadMode(mode) && parameters.ReadOptions && !parameters.ReadOptions->Password.empty()) {
         encryption.protectors = {{{}, Crypto::SecretText(parameters.ReadOptions->Password)}};
-    } else if (IsArchivePasswordProtected(parameters)) {
+    } else if (parameters.WriteOptions && parameters.WriteOptions->ArchiveProtection.UsePassword) {
         const ArchiveProtectionConfiguration& protection =
             parameters.WriteOptions->ArchiveProtection;
         encryption.algorithm = protection.Algorithm;
@@ -116,13 +124,22 @@ Crypto::EncryptionParameters GetEncryption(uint32_t mode, const ArchiveOpenParam
     return encryption;
 }
 
+// The place knows the name of the data file, or that of the archive where a location has no files:
+// then what follows a "." belongs to it.
+Common::String GetArchiveName(ArchivePlace& place, const Common::String& name_of_session) {
+    const auto name = FindRawStreamName(place);
+    if (!name) return name_of_session;
+    if (Backup::Utils::HasQxfxExtension(*name)) OpenArchive3Storage();
+    return Backup::Utils::IsQxfFile(*name) ? Backup::Utils::GetFileStem(*name) : *name;
+}
+
 }  // namespace
 
 ItemStorage OpenArchive2Storage(const Common::String& archive_name,
                                 const std::shared_ptr<ArchivePlace>& place, uint32_t mode,
                                 const ArchiveOpenParameters& parameters) {
-    const auto accessor = std::make_shared<ArchiveAccessor>(archive_name, place, mode,
-                                                            GetEncryption(mode, parameters));
+    const auto accessor = std::make_shared<ArchiveAccessor>(
+        GetArchiveName(*place, archive_name), place, mode, GetEncryption(mode, parameters));
     ItemStorage storage;
     storage.Name = u"Archive2";
     storage.Reader =

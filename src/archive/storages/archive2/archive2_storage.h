@@ -6,7 +6,8 @@
 
 namespace VizOdiziv {
 
-// The storage "Archive2": the archive format, in two streams of a place. Opens nothing yet.
+// The storage "Archive2": the archive format, in two streams of a place. Opens nothing yet. The
+// name counts only where the place can't tell that of the archive's data.
 ItemStorage OpenArchive2Storage(const Common::String& archive_name,
                                 const std::shared_ptr<ArchivePlace>& place, uint32_t mode,
                                 const ArchiveOpenParameters& parameters);

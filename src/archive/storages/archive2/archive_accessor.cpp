@@ -1,10 +1,11 @@
 #include "archive/storages/archive2/archive_accessor.h"
 
+#include <algorithm>
+
 #include "archive/format/append_archive.h"
 #include "archive/format/maintenance.h"
 #include "archive/format/messages.h"
 #include "archive/format/read_only_archive.h"
-#include "archive/format/units/unit.h"
 #include "archive/items/messages.h"
 #include "archive/places/messages.h"
 #include "archive/places/meta/volumes_info.h"
@@ -32,16 +33,19 @@ constexpr uint32_t kMetadataFlags = STREAM_NEW_FORMAT | STREAM_CACHED;
 constexpr uint32_t kDataFlags = STREAM_NEW_FORMAT;
 
 // A first backup that broke off can leave metadata with a key and the header of a session at most.
-bool HoldsBackup(Common::ri_file& metadata) {
+// Throws for a key that is damaged: its length tells nothing, and there may be many backups.
+bool HoldsBackup(std::shared_ptr<Common::ri_file> metadata) {
     constexpr uint64_t kSmallestBackup = 160;
-    const uint64_t size = Common::GetFileSize(metadata);
-    uint32_t word;
-    if (size < sizeof word) return false;
-    Common::CheckedRead(metadata, &word, sizeof word);
-    const bool is_encrypted =
-        ArchiveApi::GetBlockType(word) == ArchiveApi::BLOCK_TYPE_ENCRYPTION_INFO;
-    const uint64_t start = is_encrypted ? sizeof word + ArchiveApi::GetPackedSize(word) : 0;
-    return size >= start + kSmallestBackup;
+    const uint64_t size = Common::GetFileSize(*metadata);
+    if (size < kSmallestBackup) return false;
+    const auto stream =
+        ArchiveApi::OpenReadStream(std::make_unique<RIFileDelegate>(std::move(metadata)));
+    if (!stream->IsEncrypted()) return true;
+    Crypto::KeyInformation key;
+    std::unique_ptr<Crypto::RecoverKeyProcessor> processor;
+    Common::ThrowIfError(stream->GetKeyInformation(key));
+    Common::ThrowIfError(Crypto::CreateRecoverKeyProcessor(key, processor));
+    return size >= sizeof(uint32_t) + key.size() + kSmallestBackup;
 }
 
 void CheckSchema(Stream& metadata) {
@@ -88,16 +92,19 @@ std::shared_ptr<Stream> ArchiveAccessor::OpenExistingStream(const String& name, 
         std::make_unique<RioFileDelegate>(place_->OpenForReadWrite(name, flags)));
 }
 
-std::shared_ptr<Stream> ArchiveAccessor::OpenMetadata() {
-    auto metadata = OpenExistingStream(metadata_name_, kMetadataFlags);
+void ArchiveAccessor::RecoverKey(Stream& metadata) {
+    if (encryption_.protectors.empty()) throw Error(Messages::PasswordRequired);
+    const Error error = Crypto::RecoverObjectKey(metadata, encryption_.protectors.front().password);
+    if (IsIncorrectPasswordError(error)) throw Error(Messages::PasswordRequired).AddReason(error);
+    Common::ThrowIfError(error);
+}
+
+std::shared_ptr<Stream> ArchiveAccessor::OpenMetadata(const String& name) {
+    auto metadata = OpenExistingStream(name, kMetadataFlags);
     if (metadata->IsEncrypted()) {
-        if (encryption_.protectors.empty()) throw Error(Messages::PasswordRequired);
-        const Error error =
-            Crypto::RecoverObjectKey(*metadata, encryption_.protectors.front().password);
-        if (IsIncorrectPasswordError(error))
-            throw Error(Messages::PasswordRequired).AddReason(error);
-        Common::ThrowIfError(error);
-    } else if (IsAppendMode(mode_) && !encryption_.protectors.empty()) {
+        RecoverKey(*metadata);
+    } else if (IsAppendMode(mode_) && !encryption_.protectors.empty() &&
+               encryption_.algorithm != 0) {  // with which archives began in plain
         // A protected backup would lie there in plain.
         throw Error(Messages::OperationNotSupported);
     }
@@ -105,13 +112,10 @@ std::shared_ptr<Stream> ArchiveAccessor::OpenMetadata() {
     return metadata;
 }
 
-std::shared_ptr<Stream> ArchiveAccessor::CreateMetadata(
-    const String& name, const Crypto::EncryptionParameters& encryption) {
+std::shared_ptr<Stream> ArchiveAccessor::CreateMetadata(const String& name) {
     auto file = std::make_unique<RioFileDelegate>(place_->OpenForWrite(name, kMetadataFlags));
     Common::CheckedFlush(*file);  // it is there before the data: else it would pass for lost
-    auto metadata = ArchiveApi::OpenReadWriteStream(std::move(file));
-    Common::ThrowIfError(metadata->CreateEncryption(encryption));
-    return metadata;
+    return ArchiveApi::OpenReadWriteStream(std::move(file));
 }
 
 std::shared_ptr<Stream> ArchiveAccessor::OpenData(bool is_new) {
@@ -127,12 +131,22 @@ std::shared_ptr<Stream> ArchiveAccessor::OpenData(bool is_new) {
 bool ArchiveAccessor::HasBackup() {
     // Where it holds none, a first backup goes on or has broken off, and the next begins anew.
     if (place_->DoesExist(metadata_name_))
-        return HoldsBackup(*place_->OpenForRead(metadata_name_, kMetadataFlags));
+        return HoldsBackup(place_->OpenForRead(metadata_name_, kMetadataFlags));
     // Without it, the data may be that of many backups.
     const String other_data_name = data_name_.substr(0, data_name_.size() - 3) + u"QXF";
-    if (place_->DoesExist(data_name_) || place_->DoesExist(other_data_name))
+    if (!place_->DoesExist(data_name_) && !place_->DoesExist(other_data_name)) return false;
+    if (IsReadMode(mode_) || !TakeConsolidated())
         throw Error(Messages::ArchiveMetadataNotFound).AddReason(Error(Messages::FileNotFound));
-    return false;
+    return true;
+}
+
+// Where a rename has broken off, the next metadata is the only one. It is whole then; what an
+// earlier deletion has left may not be, and some locations overlook a file for a moment.
+bool ArchiveAccessor::TakeConsolidated() {
+    if (!place_->DoesExist(consolidated_name_)) return false;
+    ArchiveApi::EnsureMetadataWhole(*OpenMetadata(consolidated_name_));
+    if (!place_->DoesExist(metadata_name_)) place_->Rename(consolidated_name_, metadata_name_);
+    return true;
 }
 
 std::shared_ptr<ArchiveApi::Archive> ArchiveAccessor::GetArchive(bool creates) {
@@ -159,7 +173,12 @@ std::shared_ptr<ArchiveApi::Archive> ArchiveAccessor::OpenArchive(bool creates,
     const bool is_new = !HasBackup();
     if (is_new && !creates) return nullptr;
 
-    const auto metadata = is_new ? CreateMetadata(metadata_name_, encryption_) : OpenMetadata();
+    const auto metadata = is_new ? CreateMetadata(metadata_name_) : OpenMetadata(metadata_name_);
+    if (is_new) {
+        Crypto::EncryptionParameters encryption = encryption_;
+        encryption.algorithm = std::max(1u, encryption.algorithm);  // 0 would protect nothing
+        Common::ThrowIfError(metadata->CreateEncryption(encryption));
+    }
     const auto data = OpenData(is_new);
     std::shared_ptr<ArchiveApi::Archive> archive;
     if (IsReadMode(mode_))
@@ -175,15 +194,15 @@ void ArchiveAccessor::SaveArchive() {
     if (archive_) archive_->Save();
 }
 
-void ArchiveAccessor::GiveUpArchive() {
+void ArchiveAccessor::GiveUpArchive(bool has_only_deleted) {
     const std::lock_guard guard(*mutex_);
     const auto lock = FindRawStreamLock(*place_);  // null once others may write
-    if (archive_ && lock) archive_->GiveUp();
+    if (archive_ && lock) has_only_deleted ? archive_->Save() : archive_->GiveUp();
 }
 
 void ArchiveAccessor::DeleteArchiveStreams() {
-    // Metadata without data would show backups that are gone.
-    for (const String& name : {metadata_name_, consolidated_name_, data_name_})
+    // Metadata without data would show backups that are gone, and so would the next metadata alone.
+    for (const String& name : {consolidated_name_, metadata_name_, data_name_})
         if (place_->DoesExist(name)) place_->Delete(name);
 }
 
@@ -197,7 +216,7 @@ bool ArchiveAccessor::TryFreeSpace() {
         const auto lock = FindRawStreamLock(*place_);
         if (!lock || !lock->TryLock(EXCLUSIVE_LOCK)) return;
         DeleteConsolidated();
-        ArchiveApi::FreeUnusedData(*OpenMetadata(), *OpenData(false));
+        ArchiveApi::FreeUnusedData(*OpenMetadata(metadata_name_), *OpenData(false));
         is_free = true;
     });
     return is_free;
@@ -224,7 +243,8 @@ void ArchiveAccessor::ConsolidateMetadata() {
 }
 
 void ArchiveAccessor::DeleteConsolidated() {
-    if (place_->DoesExist(consolidated_name_)) place_->Delete(consolidated_name_);
+    if (place_->DoesExist(consolidated_name_) && place_->DoesExist(metadata_name_))
+        place_->Delete(consolidated_name_);
 }
 
 void ArchiveAccessor::ReplaceMetadata(bool is_alone) {
@@ -237,13 +257,17 @@ void ArchiveAccessor::ReplaceMetadata(bool is_alone) {
     check_volumes(metadata_name_);
     try {
         {
-            const auto metadata = OpenMetadata(), data = OpenData(false);
+            const auto metadata = OpenMetadata(metadata_name_), data = OpenData(false);
             // First, since the disk may be full. A restore that goes on would read zeros.
             std::optional<uint64_t> used_size;
             if (is_alone) used_size = ArchiveApi::FreeUnusedData(*metadata, *data);
-            const auto consolidated = CreateMetadata(
-                consolidated_name_,
-                metadata->IsEncrypted() ? encryption_ : Crypto::EncryptionParameters());
+            const auto consolidated = CreateMetadata(consolidated_name_);
+            if (metadata->IsEncrypted()) {  // with the same key, for all who can recover it
+                Crypto::KeyInformation key;
+                Common::ThrowIfError(metadata->GetKeyInformation(key));
+                Common::ThrowIfError(consolidated->CreateEncryption(std::move(key)));
+                RecoverKey(*consolidated);
+            }
             const auto operation =
                 ArchiveApi::CreateConsolidateOperation(metadata, data, consolidated, used_size);
             operation->SetEventHandler(ArchiveApi::NoneEventHandler);
@@ -254,7 +278,10 @@ void ArchiveAccessor::ReplaceMetadata(bool is_alone) {
         check_volumes(consolidated_name_);
         place_->Rename(consolidated_name_, metadata_name_);
     } catch (...) {
-        Common::TraceExceptionOf([this] { DeleteConsolidated(); });
+        Common::TraceExceptionOf([this] {
+            HasBackup();  // tries again what the rename has left undone
+            DeleteConsolidated();
+        });
         throw;
     }
 }

@@ -17,7 +17,10 @@ using ArchiveMutex = std::shared_ptr<std::recursive_mutex>;
 //
 //     site.qxf          data
 //     site.qxf.meta     metadata
-//     site.qxf~.meta    what a deletion that broke off may leave
+//     site.qxf~.meta    the next metadata, as long as a deletion writes it
+//
+// A deletion that broke off may leave the last one: beside the metadata it means nothing, but some
+// locations delete a file before another takes its name. Then it is all there is.
 //
 // All calls but DeleteArchiveStreams hold the mutex.
 class ArchiveAccessor {
@@ -35,7 +38,9 @@ public:
     std::shared_ptr<ArchiveApi::Archive> GetArchive(bool creates);
 
     void SaveArchive();
-    void GiveUpArchive();  // in place of saving it
+    // In place of saving it. A session that has only deleted something gets its end, without which
+    // nobody could free the space.
+    void GiveUpArchive(bool has_only_deleted);
 
     // Takes deleted backups out of the metadata, and gives back their space unless somebody may
     // still read them. Only in MODE_MODIFY, and with the archive open, which is opened anew when it
@@ -47,11 +52,12 @@ public:
 private:
     std::shared_ptr<ArchiveApi::Stream> OpenExistingStream(const Common::String& name,
                                                            uint32_t flags);
-    std::shared_ptr<ArchiveApi::Stream> OpenMetadata();
-    std::shared_ptr<ArchiveApi::Stream> CreateMetadata(
-        const Common::String& name, const Crypto::EncryptionParameters& encryption);
+    std::shared_ptr<ArchiveApi::Stream> OpenMetadata(const Common::String& name);
+    std::shared_ptr<ArchiveApi::Stream> CreateMetadata(const Common::String& name);
+    void RecoverKey(ArchiveApi::Stream& metadata);
     std::shared_ptr<ArchiveApi::Stream> OpenData(bool is_new);
     bool HasBackup();
+    bool TakeConsolidated();
     std::shared_ptr<ArchiveApi::Archive> OpenArchive(bool creates, uint32_t operation_value = 0);
     bool TryFreeSpace();
     void ReplaceMetadata(bool is_alone);

@@ -359,6 +359,7 @@ std::shared_ptr<ItemReader> OpenArchive2RootItemReader(
 void InvalidateBackups(ArchiveApi::Item& root, const BackupTimes& times,
                        const ArchiveMutex& mutex) {
     const std::lock_guard lock(*mutex);
+    std::vector<std::shared_ptr<ArchiveApi::Item>> found;
     BackupTimes missing = times;
     Error damage;
     ChildWalk backups(root.EnumSubitems(), false);
@@ -367,11 +368,12 @@ void InvalidateBackups(ArchiveApi::Item& root, const BackupTimes& times,
         if (backup->Damage) {
             damage = backup->Damage;
         } else if (times.contains(time)) {
-            backup->Item->InvalidateItem();
+            found.push_back(backup->Item);
             missing.erase(time);
         }
     }
     if (!missing.empty()) Common::ThrowIfError(damage);  // it may hide one of them
+    for (const auto& backup : found) backup->InvalidateItem();
 }
 
 std::shared_ptr<ArchiveApi::Item> TryGetArchive2Item(const std::shared_ptr<ItemReader>& reader) {

@@ -16,7 +16,8 @@ std::shared_ptr<ItemReader> OpenArchive2RootItemReader(
 // Null for other storages' readers, and for the root.
 std::shared_ptr<ArchiveApi::Item> TryGetArchive2Item(const std::shared_ptr<ItemReader>& reader);
 
-// Declares the backups of these times invalid, which counts once the archive is saved.
+// Declares the backups of these times invalid, or none of them if it fails. It counts once the
+// archive has saved it.
 void InvalidateBackups(ArchiveApi::Item& root, const BackupTimes& times, const ArchiveMutex& mutex);
 
 }  // namespace VizOdiziv

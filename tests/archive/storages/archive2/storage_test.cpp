@@ -15,6 +15,7 @@
 #include "archive/places/raw_stream_place.h"
 #include "archive/storages/archive2/archive2_storage.h"
 #include "archive/storages/messages.h"
+#include "core/common/exception.h"
 #include "core/file/messages.h"
 #include "io/files/file_delegate.h"
 #include "platform/agent/folder_location.h"
@@ -32,10 +33,10 @@ using Common::String;
 
 constexpr char16_t kData[] = u"site.qxf", kMetadata[] = u"site.qxf.meta";
 
-ArchiveOpenParameters WithPassword(const String& password) {
+ArchiveOpenParameters WithPassword(const String& password, uint32_t algorithm = 3) {
     ArchiveOpenParameters parameters;
     parameters.ReadOptions.emplace().Password = password;
-    parameters.WriteOptions.emplace().ArchiveProtection = {true, password, 3};
+    parameters.WriteOptions.emplace().ArchiveProtection = {true, password, algorithm};
     return parameters;
 }
 
@@ -95,6 +96,31 @@ protected:
     }
     std::string Describe() { return Open(MODE_READ)->Describe(); }
 
+    // An archive of others, who may have given it a password that encrypts nothing.
+    void WriteArchive(uint16_t schema, const char16_t* password = u"") {
+        const auto create = [&](const String& name) {
+            String real_name;
+            return ArchiveApi::OpenReadWriteStream(std::make_unique<RioFileDelegate>(
+                memory_->CreateStream(name, BackupStreamAccessor::NEW_FORMAT, real_name)));
+        };
+        const auto metadata = create(kMetadata);
+        if (*password)
+            Common::ThrowIfError(metadata->CreateEncryption(
+                {.algorithm = 0, .protectors = {{{}, Crypto::SecretText(password)}}}));
+        ArchiveApi::AppendArchiveImpl archive(metadata, create(kData), 0);
+        archive.GetArchiveOptions().SetSchemaVersion(schema);
+        archive.CreateSubitem()->Close();
+        archive.Save();
+    }
+    // From which the key of the metadata is recovered.
+    Crypto::KeyInformation GetKey() {
+        Crypto::KeyInformation key;
+        const auto file = memory_->OpenStream(kMetadata, 0)->OpenForRead();
+        EXPECT_FALSE(ArchiveApi::OpenReadStream(std::make_unique<RIFileDelegate>(file))
+                         ->GetKeyInformation(key));
+        return key;
+    }
+
     const TemporaryFolder folder_;
     std::shared_ptr<MemoryStreams> memory_ = std::make_shared<MemoryStreams>();
     std::shared_ptr<BackupStreamAccessor> streams_ = memory_;
@@ -137,13 +163,37 @@ TEST_F(Archive2Storage, HidesMetadataBehindThePassword) {
     }
 }
 
+// There are archives with a password that encrypts nothing. This storage makes none.
+TEST_F(Archive2Storage, KeepsTheKeyWithWhichItBegan) {
+    for (const bool is_encrypted : {true, false}) {
+        SCOPED_TRACE(is_encrypted);
+        memory_ = std::make_shared<MemoryStreams>();
+        streams_ = memory_;
+        if (!is_encrypted) WriteArchive(1, u"secret");
+        parameters_ = WithPassword(u"secret", 0);
+        ASSERT_FALSE(Backup(1));
+        const Crypto::KeyInformation key = GetKey();
+        EXPECT_EQ(key.at(0), is_encrypted ? Crypto::kAesKey : Crypto::kPasswordKey);
+        parameters_ = WithPassword(u"secret", 3);
+        ASSERT_FALSE(Backup(2));
+        ASSERT_FALSE(Delete({2}));
+        EXPECT_TRUE(GetKey() == key);
+        EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{1}));
+        parameters_ = {};
+        EXPECT_EQ(ThrownError([&] { Describe(); }).GetCode(), Messages::PasswordRequired.code);
+        EXPECT_EQ(Backup(2).GetCode(), Messages::PasswordRequired.code);
+    }
+}
+
 TEST_F(Archive2Storage, StaysPlainWhereItBegan) {
     for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time));
     parameters_ = WithPassword(u"secret");
     EXPECT_EQ(Backup(3).GetCode(), Messages::OperationNotSupported.code);
     ASSERT_FALSE(Delete({1}));
+    parameters_ = WithPassword(u"secret", 0);  // with which such archives began
+    ASSERT_FALSE(Backup(3));
     parameters_ = {};
-    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2}));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2, 3}));
 }
 
 TEST_F(Archive2Storage, TellsWhatIsMissing) {
@@ -169,18 +219,8 @@ TEST_F(Archive2Storage, TellsWhatIsMissing) {
 }
 
 TEST_F(Archive2Storage, RefusesOtherSchemas) {
-    const auto open = [&](const String& name) {
-        String real_name;
-        return ArchiveApi::OpenReadWriteStream(std::make_unique<RioFileDelegate>(
-            memory_->CreateStream(name, BackupStreamAccessor::NEW_FORMAT, real_name)));
-    };
     for (const uint16_t schema : {0, 2}) {
-        {
-            ArchiveApi::AppendArchiveImpl archive(open(kMetadata), open(kData), 0);
-            archive.GetArchiveOptions().SetSchemaVersion(schema);
-            archive.CreateSubitem()->Close();
-            archive.Save();
-        }
+        WriteArchive(schema);
         const uint32_t expected =
             schema == 0 ? Messages::UnsupportedArchiveVersion.code : Messages::ArchiveTooNew.code;
         EXPECT_EQ(ThrownError([&] { Describe(); }).GetCode(), expected);
@@ -209,6 +249,21 @@ TEST_F(Archive2Storage, BeginsAnewWhenTheFirstBackupBrokeOff) {
             ASSERT_EQ(ThrownError([&] { Describe(); }).GetCode(),
                       is_protected ? Messages::PasswordRequired.code : 0);
         }
+}
+
+TEST_F(Archive2Storage, TakesNoDamagedKeyForABackupThatBrokeOff) {
+    parameters_ = WithPassword(u"secret");
+    ASSERT_FALSE(Backup(1));
+    const std::string data = memory_->Load(kData), metadata = memory_->Load(kMetadata);
+    for (int bit = 0; bit != 32; ++bit) {
+        SCOPED_TRACE(bit);
+        std::string damaged = metadata;
+        damaged[bit / 8] ^= 1 << bit % 8;
+        memory_->Store(kMetadata, damaged);
+        EXPECT_TRUE(ThrownError([&] { Describe(); }));
+        EXPECT_TRUE(Backup(2));
+        EXPECT_TRUE(memory_->Load(kMetadata) == damaged && memory_->Load(kData) == data);
+    }
 }
 
 // Metadata that lost only its first page would pass for that of a plain archive, which takes no
@@ -248,6 +303,73 @@ TEST_F(Archive2Storage, DeletesABackupOrNothing) {
             ASSERT_EQ(Describe(), DescribeBackups(BackupTimes{3, 4}));
             ASSERT_EQ(memory_->GetNames(), (std::vector<String>{kData, kMetadata}));
         }
+}
+
+TEST_F(Archive2Storage, KeepsDeletionsWhateverBecomesOfTheSession) {
+    for (const int64_t time : {1, 2, 3, 4}) ASSERT_FALSE(Backup(time));
+    Open(MODE_MODIFY)->Delete({1});
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2, 3, 4}));
+
+    // Locations may ask for them while a backup is written.
+    const std::string half(5 << 20, 'x'), whole = half + half;
+    const auto back_up = [&](int64_t deleted, bool is_disk_full, bool is_dropped) {
+        const auto session = Open(MODE_APPEND);
+        const auto root = session->GetStorage().Writer->OpenRoot({}, session->GetResolver());
+        const auto backup = root->CreateChild(0, SessionUid(9));
+        const auto blob = backup->CreateBlob({1, 1});
+        blob->Write(ToBuffer(half.data(), half.size()));
+        session->Delete({deleted});
+        if (is_disk_full) memory_->FillAfter(100);
+        blob->Write(ToBuffer(half.data(), half.size()));
+        blob->Close();
+        if (is_dropped) return;
+        backup->Close();
+        root->Close();
+        session->Commit();
+    };
+    back_up(2, false, true);
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{3, 4}));
+    EXPECT_TRUE(ThrownError([&] { back_up(3, true, false); }));
+    memory_->Restart();
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{4}));
+    back_up(4, false, false);
+    const TreeItem expected{.Uid = SessionUid(9),
+                            .Blobs = {{{1, 1}, ToBuffer(whole.data(), whole.size())}}};
+    EXPECT_EQ(Describe(), DescribeBackups(std::vector{expected}));
+    ASSERT_FALSE(Backup(10));
+    ASSERT_FALSE(Delete({9}));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{10}));
+}
+
+// Some locations delete a file before another takes its name.
+TEST_F(Archive2Storage, SurvivesARenameThatBreaksOff) {
+    parameters_ = WithPassword(u"secret");
+    for (const int64_t time : {1, 2, 3}) ASSERT_FALSE(Backup(time));
+    for (const int failures : {1, 2}) {
+        SCOPED_TRACE(failures);
+        int left = failures;
+        memory_->OnCall = [&](const std::string& call) {
+            if (!call.starts_with("RenameStream") || left == 0) return;
+            if (left-- == failures) memory_->DeleteStream(kMetadata);
+            throw Error(Messages::CannotRenameFile);
+        };
+        ASSERT_FALSE(Delete({failures}));
+        memory_->OnCall = nullptr;
+        if (failures == 2) {
+            EXPECT_EQ(ThrownError([&] { Describe(); }).GetCode(),
+                      Messages::ArchiveMetadataNotFound.code);
+            ASSERT_FALSE(Backup(4));
+        }
+        EXPECT_EQ(Describe(),
+                  DescribeBackups(failures == 1 ? BackupTimes{2, 3} : BackupTimes{3, 4}));
+    }
+
+    // One that isn't whole was never meant to take the place.
+    const std::string metadata = memory_->Load(kMetadata);
+    memory_->Store(u"site.qxf~.meta", metadata.substr(0, metadata.size() - 100));
+    memory_->DeleteStream(kMetadata);
+    EXPECT_EQ(Backup(5).GetCode(), Messages::MetadataReadError.code);
+    EXPECT_EQ(memory_->GetNames(), (std::vector<String>{kData, u"site.qxf~.meta"}));
 }
 
 TEST_F(Archive2Storage, WaitsForTheDiskAsOftenHoweverManyBackupsStay) {
