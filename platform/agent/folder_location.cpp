@@ -148,14 +148,16 @@ private:
 
 class FolderLocation final : public BackupLocation, public LocationTraits, public LocationFolder {
 public:
-    explicit FolderLocation(const std::string& path) : path_(path) {}
+    FolderLocation(const std::string& path, bool is_online) : path_(path), is_online_(is_online) {}
 
     void SetBackupOptions(const BackupOptions& options) override { options_ = options; }
     BackupOptions GetBackupOptions() override { return options_; }
     String GetPath() override { return GetUri(); }
     std::shared_ptr<LocationTraits> GetTraits() override { return Copy(); }
     std::shared_ptr<LocationFolder> GetFolder() override { return Copy(); }
-    std::shared_ptr<Common::rio_dir> GetRootDirectory() override { return GetDirectory(); }
+    std::shared_ptr<Common::rio_dir> GetRootDirectory() override {
+        return is_online_ ? std::make_shared<posix_dir>(path_ + "/nowhere") : GetDirectory();
+    }
 
     std::unique_ptr<Impl::ArchiveData> CreateArchiveData(const String& name) override {
         return std::make_unique<FileArchiveData>(path_, name, Copy());
@@ -173,8 +175,8 @@ public:
     std::shared_ptr<void> GetInterface(uint32_t) override { return nullptr; }
 
     bool IsTape() override { return false; }
-    bool IsNewFormatLocation() override { return false; }
-    bool SupportsOnlyNewFormat() override { return false; }
+    bool IsNewFormatLocation() override { return is_online_; }
+    bool SupportsOnlyNewFormat() override { return is_online_; }
 
     String GetUri() override { return Common::Uri(Common::FromFileSystemName(path_)).ToText(); }
     std::shared_ptr<Common::rio_dir> GetDirectory() override {
@@ -185,12 +187,14 @@ private:
     std::unique_ptr<FolderLocation> Copy() const { return std::make_unique<FolderLocation>(*this); }
 
     const std::string path_;
+    const bool is_online_;
     BackupOptions options_;
 };
 
 }  // namespace
 }  // namespace Backup
 
-std::unique_ptr<Backup::BackupLocation> OpenFolderLocation(const std::string& path) {
-    return std::make_unique<Backup::FolderLocation>(path);
+std::unique_ptr<Backup::BackupLocation> OpenFolderLocation(const std::string& path,
+                                                           bool is_online) {
+    return std::make_unique<Backup::FolderLocation>(path, is_online);
 }

@@ -10,4 +10,8 @@
 // the folder, by a "/" or by a symbolic link that stands there, access is denied.
 //
 // The flush of a file that was created takes its name to the disk, too.
-std::unique_ptr<Backup::BackupLocation> OpenFolderLocation(const std::string& path);
+//
+// An online one holds archives of the new format alone, which have local copies, and its lists lag
+// behind: they show nothing.
+std::unique_ptr<Backup::BackupLocation> OpenFolderLocation(const std::string& path,
+                                                           bool is_online = false);

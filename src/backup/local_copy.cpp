@@ -38,51 +38,48 @@ std::string ReadBlock(ri_file& file, uint64_t start, size_t size) {
     return block;
 }
 
-// Appends to the destination, which ends at `start`, what the source has from there on, up to its
-// `end` or farther if it has grown.
-void AppendTail(ri_file& source, rio_file& destination, uint64_t start, uint64_t end) {
-    source.Seek(start);
-    ThrowIfFileFailed(source);
+// Appends to the cache, which ends at `start`, what the original has from there on, up to its `end`
+// or farther if it has grown.
+void AppendTail(ri_file& original, posix_file& cache, uint64_t start, uint64_t end) {
+    original.Seek(start);
+    ThrowIfFileFailed(original);
     VizOdiziv::AdvsIoctlRequest announcement;
     announcement.size = std::numeric_limits<int64_t>::max();
-    source.IOCTL(announcement);
-    source.SetError({});  // not every file reads ahead
+    original.IOCTL(announcement);
+    original.SetError({});  // not every file reads ahead
 
-    destination.Seek(start);
-    ThrowIfFileFailed(destination);
+    cache.Seek(start);
+    ThrowIfFileFailed(cache);
     uint64_t copied;
-    Error error = SimpleCopyFile(&source, &destination, 0x100000, &copied);
+    Error error = SimpleCopyFile(&original, &cache, 0x100000, &copied);
     if (!error) {
-        destination.Flush();  // a share may notice a full disk only now
-        error = destination.TakeError();
+        cache.Flush();  // only the end is compared, also after a power cut
+        error = cache.TakeError();
     }
-    if (error.FindByCode(Messages::DiskFull.code)) destination.Truncate(start);
+    if (error.FindByCode(Messages::DiskFull.code)) cache.Truncate(start);
     ThrowIfError(error);
     if (copied < end - start) throw Error(Messages::CannotReadFile);
 }
 
 // Judges by the end of what both have, since the original may be slow: files of archives grow at
-// the end. Without `writable_original` a longer cache stays as it is. False: the cache is one of
-// another file, but others still read it.
-bool Synchronize(ri_file& original, rio_file* writable_original, posix_file& cache) {
+// the end. False: the cache has what the original lacks, but others still read it.
+bool Synchronize(ri_file& original, posix_file& cache) {
     const uint64_t original_size = original.GetSize();
     ThrowIfFileFailed(original);
-    uint64_t cache_size = cache.GetSize();
+    const uint64_t cache_size = cache.GetSize();
     ThrowIfFileFailed(cache);
 
-    const uint64_t common_size = std::min(original_size, cache_size);
+    uint64_t common_size = std::min(original_size, cache_size);
     const size_t block_size = std::min<uint64_t>(common_size, 0x10000);
     const uint64_t block_start = common_size - block_size;
-    if (ReadBlock(original, block_start, block_size) != ReadBlock(cache, block_start, block_size)) {
+    if (ReadBlock(original, block_start, block_size) != ReadBlock(cache, block_start, block_size))
+        common_size = 0;
+    if (common_size < cache_size) {
         if (LockOpenFile(cache.GetDescriptor(), F_WRLCK, kReaderLockByte, false)) return false;
-        cache.Truncate(0);
+        cache.Truncate(common_size);
         ThrowIfFileFailed(cache);
-        cache_size = 0;
     }
-    if (cache_size < original_size)
-        AppendTail(original, cache, cache_size, original_size);
-    else if (cache_size > original_size && writable_original)
-        AppendTail(cache, *writable_original, original_size, cache_size);
+    if (common_size < original_size) AppendTail(original, cache, common_size, original_size);
     return true;
 }
 
@@ -104,7 +101,7 @@ PointerVariant<rio_file> UnlockAtEnd(std::unique_ptr<rio_file> cache) {
 
 // Brings the two into step, unless somebody writes through the cache. Gives the size of the cache,
 // which a writer may change from then on, or nothing when the cache can't be used.
-std::optional<uint64_t> OpenCache(ri_file* original, rio_file* writable_original, rio_file* file) {
+std::optional<uint64_t> OpenCache(ri_file* original, rio_file* file, bool is_writer) {
     if (!original || !file) {
         SAFE_ASSERT(!"Invalid cached file ctor usage");
         throw Error(Messages::InvalidUsage);
@@ -116,11 +113,11 @@ std::optional<uint64_t> OpenCache(ri_file* original, rio_file* writable_original
     const int descriptor = cache.GetDescriptor();
     ThrowUnlessOpened(LockOpenFile(descriptor, F_WRLCK, kOpenLockByte, true));
     const Error has_writer = LockOpenFile(descriptor, F_WRLCK, kWriterLockByte, false);
-    if (writable_original) ThrowUnlessOpened(has_writer);
+    if (is_writer) ThrowUnlessOpened(has_writer);
     if (!has_writer) {
-        if (!writable_original)
+        if (!is_writer)
             ThrowUnlessOpened(LockOpenFile(descriptor, F_UNLCK, kWriterLockByte, false));
-        if (!Synchronize(*original, writable_original, cache)) {
+        if (!Synchronize(*original, cache)) {
             original->Rewind();
             ThrowIfFileFailed(*original);
             return {};
@@ -130,7 +127,7 @@ std::optional<uint64_t> OpenCache(ri_file* original, rio_file* writable_original
     cache.Rewind();
     ThrowUnlessOpened(cache.TakeError());
     ThrowUnlessOpened(
-        LockOpenFile(descriptor, writable_original ? F_UNLCK : F_RDLCK, kReaderLockByte, false));
+        LockOpenFile(descriptor, is_writer ? F_UNLCK : F_RDLCK, kReaderLockByte, false));
     ThrowUnlessOpened(LockOpenFile(descriptor, F_UNLCK, kOpenLockByte, false));
     return size;
 }
@@ -215,7 +212,7 @@ public:
 std::unique_ptr<ri_file> CreateReadOnlyCachedFile(std::unique_ptr<ri_file> original,
                                                   std::unique_ptr<rio_file> cache) {
     auto opened = UnlockAtEnd(std::move(cache));
-    const auto size = OpenCache(original.get(), nullptr, opened.get());
+    const auto size = OpenCache(original.get(), opened.get(), false);
     if (!size) return original;
     return std::make_unique<ReadOnlyCachedFile>(std::move(original), std::move(opened), *size);
 }
@@ -223,7 +220,7 @@ std::unique_ptr<ri_file> CreateReadOnlyCachedFile(std::unique_ptr<ri_file> origi
 std::unique_ptr<rio_file> CreateReadWriteCachedFile(std::unique_ptr<rio_file> original,
                                                     std::unique_ptr<rio_file> cache) {
     auto opened = UnlockAtEnd(std::move(cache));
-    if (!OpenCache(original.get(), original.get(), opened.get())) return original;
+    if (!OpenCache(original.get(), opened.get(), true)) return original;
     return std::make_unique<ReadWriteCachedFile>(std::move(original), std::move(opened));
 }
 

@@ -59,30 +59,27 @@ protected:
 TEST_F(CachedStreams, BringsTheTwoIntoStep) {
     const std::string end(0x10000, 'e');
     const struct {
-        std::string original, cache;
-        std::string cache_of_reader, original_of_writer;
+        std::string original, cache, shown;
     } cases[] = {
-        {"", "", "", ""},
-        {"0123456789", "", "0123456789", "0123456789"},
-        {"0123456789", "0123", "0123456789", "0123456789"},
-        {"0123456789", "01x3", "0123456789", "0123456789"},
-        {"0123456789", "012345678x", "0123456789", "0123456789"},
-        {"0123", "0123456789", "0123456789", "0123456789"},
-        {"0123", "012x456789", "0123", "0123"},
-        {"ab" + end, "xy" + end, "xy" + end, "ab" + end},  // only the end is compared
-        {"ab" + end + "c", "x", "ab" + end + "c", "ab" + end + "c"},
+        {"", "", ""},
+        {"0123456789", "", "0123456789"},
+        {"0123456789", "0123", "0123456789"},
+        {"0123456789", "01x3", "0123456789"},
+        {"0123456789", "012345678x", "0123456789"},
+        {"0123", "0123456789", "0123"},  // the location was set back
+        {"0123", "012x456789", "0123"},
+        {"ab" + end, "xy" + end, "xy" + end},  // only the end is compared
+        {"ab" + end + "c", "x", "ab" + end + "c"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.original.substr(0, 10) + " with " + c.cache.substr(0, 10));
         Save("original", c.original);
         Save("cache", c.cache);
-        EXPECT_EQ(ContentsOf(*OpenToRead()), c.cache_of_reader);
-        EXPECT_EQ(Load("original"), c.original);
-        EXPECT_EQ(Load("cache"), c.cache_of_reader);
-
+        EXPECT_EQ(ContentsOf(*OpenToRead()), c.shown);
         Save("cache", c.cache);
-        EXPECT_EQ(ContentsOf(*OpenToWrite()), c.cache_of_reader);
-        EXPECT_EQ(Load("original"), c.original_of_writer);
+        EXPECT_EQ(ContentsOf(*OpenToWrite()), c.shown);
+        EXPECT_EQ(Load("cache"), c.shown);
+        EXPECT_EQ(Load("original"), c.original);
     }
 }
 
@@ -180,8 +177,10 @@ TEST_F(CachedStreams, LeaveTheCacheToThoseWhoReadIt) {
     Save("original", "0123456789");
     Save("cache", "");
     auto reader = OpenToRead();
-    Save("original", "another");
-    EXPECT_EQ(ContentsOf(*OpenToRead()), "another");
+    for (const char* original : {"0123", "another"}) {
+        Save("original", original);
+        EXPECT_EQ(ContentsOf(*OpenToRead()), original);
+    }
     auto writer = OpenToWrite();
     writer->SeekEnd(0);
     Write(*writer, "!", 1);

@@ -29,7 +29,7 @@ private:
         ~FileLock() override { Lock(NO_LOCK); }  // a forked process may have the file, too
 
         void Lock(uint32_t kind) override { Take(kind, F_OFD_SETLKW); }
-        bool TryLock(uint32_t kind) override { return Take(kind, F_OFD_SETLK); }
+        bool TryLock(uint32_t kind, Common::Error*) override { return Take(kind, F_OFD_SETLK); }
 
     private:
         bool Take(uint32_t kind, int command) {

@@ -316,7 +316,7 @@ std::shared_ptr<Common::rio_file> MemoryStreams::CreateStream(const String& name
 bool MemoryStreams::DoesStreamExist(const String& name) {
     Report("DoesStreamExist", name);
     const std::lock_guard lock(mutex_);
-    return names_.contains(name);
+    return names_.contains(name) || NamesStillListed.contains(name);
 }
 
 void MemoryStreams::DeleteStream(const String& name) {

@@ -35,6 +35,9 @@ public:
     // flush succeeds without it. Set it while nobody calls.
     std::function<void(const std::string& call)> OnCall;
 
+    // Those of deleted streams, which some locations list for a while.
+    std::set<Common::String> NamesStillListed;
+
     // Of streams that are created from now on. Reads end with a volume, and fail in a deleted one.
     uint64_t VolumeSize = ~uint64_t{0};
     std::set<uint32_t> GetDeletedVolumes(const Common::String& name);

@@ -5,10 +5,12 @@
 namespace VizOdiziv {
 namespace {
 
+using std::chrono::steady_clock;
+
 class ArchiveNullLock final : public ArchiveLock {
 public:
     void Lock(uint32_t) override {}
-    bool TryLock(uint32_t) override { return true; }
+    bool TryLock(uint32_t, Common::Error*) override { return true; }
 };
 
 class ArchiveNullLockFactory final : public AppArchiveLockFactory {
@@ -21,21 +23,30 @@ public:
 class ArchiveSpinLock final : public ArchiveLock {
 public:
     ArchiveSpinLock(std::shared_ptr<ArchiveLock> lock, std::shared_ptr<Canceller> canceller,
-                    uint32_t interval_ms)
-        : lock_(std::move(lock)), canceller_(std::move(canceller)), interval_ms_(interval_ms) {}
+                    uint32_t interval_ms, steady_clock::duration time_limit)
+        : lock_(std::move(lock)),
+          canceller_(std::move(canceller)),
+          interval_ms_(interval_ms),
+          time_limit_(time_limit) {}
 
     void Lock(uint32_t kind) override {
-        while (!lock_->TryLock(kind)) {
+        const auto start = steady_clock::now();
+        Common::Error refusal;
+        while (!lock_->TryLock(kind, &refusal)) {
+            if (steady_clock::now() - start >= time_limit_) throw refusal;
             Common::Sleep(interval_ms_);
             canceller_->ThrowIfCanceled();
         }
     }
-    bool TryLock(uint32_t kind) override { return lock_->TryLock(kind); }
+    bool TryLock(uint32_t kind, Common::Error* refusal) override {
+        return lock_->TryLock(kind, refusal);
+    }
 
 private:
     const std::shared_ptr<ArchiveLock> lock_;
     const std::shared_ptr<Canceller> canceller_;
     const uint32_t interval_ms_;
+    const steady_clock::duration time_limit_;
 };
 
 }  // namespace
@@ -46,8 +57,10 @@ std::shared_ptr<AppArchiveLockFactory> CreateArchiveNullLockFactory() {
 
 std::shared_ptr<ArchiveLock> CreateArchiveSpinLock(std::shared_ptr<ArchiveLock> lock,
                                                    std::shared_ptr<Canceller> canceller,
-                                                   uint32_t interval_ms) {
-    return std::make_shared<ArchiveSpinLock>(std::move(lock), std::move(canceller), interval_ms);
+                                                   uint32_t interval_ms,
+                                                   steady_clock::duration time_limit) {
+    return std::make_shared<ArchiveSpinLock>(std::move(lock), std::move(canceller), interval_ms,
+                                             time_limit);
 }
 
 }  // namespace VizOdiziv

@@ -25,13 +25,14 @@ public:
 
     void Lock(uint32_t kind) override { Acquire(kind, true); }
 
-    bool TryLock(uint32_t kind) override {
+    bool TryLock(uint32_t kind, Error* refusal) override {
         try {
             Acquire(kind, false);
             return true;
         } catch (const Error& error) {
-            if (error.FindByCode(Messages::ArchiveLocked.code)) return false;
-            throw;
+            if (!error.FindByCode(Messages::ArchiveLocked.code)) throw;
+            if (refusal) *refusal = error;
+            return false;
         }
     }
 

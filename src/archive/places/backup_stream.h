@@ -70,4 +70,12 @@ public:
     virtual ~BackupStreamAccessor() = default;
 };
 
+// Null when there is none. Where a location answers slowly, that is quicker than to ask first. Only
+// for names that don't end in digits: "site2" may open as a volume of "site".
+std::unique_ptr<BackupStream> FindStream(BackupStreamAccessor& accessor,
+                                         const Common::String& name);
+
+// One that is gone already is no error: locations may list it for a while.
+void DeleteStreamIfThere(BackupStreamAccessor& accessor, const Common::String& name);
+
 }  // namespace VizOdiziv

@@ -2,9 +2,9 @@
 
 #include "archive/items/messages.h"
 #include "archive/places/messages.h"
-#include "archive/places/password_errors.h"
 #include "core/common/exception.h"
 #include "core/common/find_component.h"
+#include "core/file/messages.h"
 
 namespace VizOdiziv {
 namespace {
@@ -33,7 +33,7 @@ public:
     bool DoesExist(const String& name) override {
         std::unique_ptr<Common::ri_file> file;
         const Error error = GetExtraFiles().OpenFile(name, file);
-        if (IsArchivePasswordError(error)) throw error;
+        if (error && !error.FindByCode(Messages::FileNotFound.code)) throw error;
         return !error;
     }
 
@@ -107,7 +107,9 @@ public:
         const std::shared_ptr<Canceller>& canceller,
         const std::shared_ptr<ArchiveManagement::RealArchiveDeleter>&) override {
         if (!IsReadMode(mode)) throw Error(Messages::ArchiveReadOnly);
-        auto lock = CreateArchiveSpinLock(lock_factory_->CreateLock(name), canceller);
+        // A panel waits for the answer, and its other requests behind it.
+        auto lock = CreateArchiveSpinLock(lock_factory_->CreateLock(name), canceller, 100,
+                                          std::chrono::seconds(30));
         lock->Lock(READ_LOCK);
         return std::make_unique<ArchivePlaceOverExtraFiles>(application_id_, slice_,
                                                             std::move(lock));

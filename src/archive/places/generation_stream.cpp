@@ -35,7 +35,6 @@ StreamBasedDeletionCoordinator::StreamBasedDeletionCoordinator(
       version_(meta_->GetMetadataUpdateId()) {}
 
 bool StreamBasedDeletionCoordinator::IsMetadataCertified() {
-    if (!accessor_->DoesStreamExist(stream_name_)) return false;
     try {
         StreamDescription description;
         const auto payload =
@@ -45,7 +44,7 @@ bool StreamBasedDeletionCoordinator::IsMetadataCertified() {
                Common::ParseGuidOrNull(std::string(text.begin(), text.end()).c_str()) == version_;
     } catch (const Common::Error& error) {
         if (error.GetCode() == Messages::ArchiveTooNew.code) throw;
-        return false;  // deleted just now, being written, or cut
+        return false;  // deleted, being written, or cut
     }
 }
 
@@ -62,7 +61,7 @@ bool StreamBasedDeletionCoordinator::IsMetadataUpdateRequired() {
 void StreamBasedDeletionCoordinator::StartDeletion() {
     const MutexGuard guard(&mutex_);
     is_update_required_ = true;
-    if (accessor_->DoesStreamExist(stream_name_)) accessor_->DeleteStream(stream_name_);
+    DeleteStreamIfThere(*accessor_, stream_name_);
 }
 
 void StreamBasedDeletionCoordinator::StartMetadataUpdate() {

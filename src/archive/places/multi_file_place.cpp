@@ -112,8 +112,9 @@ Archive OpenArchive(const std::shared_ptr<BackupStreamAccessor>& accessor,
 // stream is short, but a recovery tool may have added zeros.
 void CheckGenerationStream(BackupStreamAccessor& accessor, const String& name) {
     constexpr uint64_t kLargestSize = 4096, kSearchedSize = 1 << 20;
-    if (!accessor.DoesStreamExist(name)) return;
-    const auto file = accessor.OpenStream(name, 0)->OpenForRead();
+    const auto stream = FindStream(accessor, name);
+    if (!stream) return;
+    const auto file = stream->OpenForRead();
     const uint64_t size = Common::GetFileSize(*file);
     const auto end = FindLastStreamEnd(*file, size - std::min(size, kSearchedSize), size);
     if ((end ? end->end : size) > kLargestSize || (end && end->description.Kind != KIND_DATA))
@@ -129,8 +130,7 @@ public:
 
     // A file that is not there, or not the archive's, counts as deleted.
     void Delete(const ArchiveStreamMetaEntry& stream) {
-        if (accessor_.DoesStreamExist(stream.RealName) && IsOwn(stream))
-            accessor_.DeleteStream(stream.RealName);
+        if (IsOwn(stream)) DeleteStreamIfThere(accessor_, stream.RealName);
     }
 
     // Forgets the deleted streams whose files are gone. Unless they are to stay, it deletes those
@@ -148,8 +148,7 @@ public:
 
 private:
     bool IsGone(const ArchiveStreamMetaEntry& stream, bool keep_file) {
-        if (!accessor_.DoesStreamExist(stream.RealName)) return true;
-        if (keep_file) return false;
+        if (keep_file) return !accessor_.DoesStreamExist(stream.RealName);
         try {
             Delete(stream);
             return true;
@@ -241,13 +240,18 @@ private:
         if (IsReadMode(mode_)) throw Error(Messages::ArchiveReadOnly);
     }
     void StartDeletion();
+    // A share may know nothing of a file for a moment, and who believes that loses the stream for
+    // good. So this asks once more before it says no.
+    bool IsFileThere(const String& file) {
+        return accessor_->DoesStreamExist(file) || accessor_->DoesStreamExist(file);
+    }
     bool HasFile(const ArchiveStreamMetaEntry& stream) {
         return deletes_alone_ || !coordinator_->IsMetadataUpdateRequired() ||
-               accessor_->DoesStreamExist(stream.RealName);
+               IsFileThere(stream.RealName);
     }
     StreamRemover GetRemover() { return {*accessor_, *meta_, name_}; }
     std::optional<StreamEnd> FindOwnEnd(ri_file& file, const ArchiveStreamMetaEntry& stream);
-    std::shared_ptr<ri_file> OpenFile(const ArchiveStreamMetaEntry& stream,
+    std::shared_ptr<ri_file> OpenFile(BackupStream& opened, const ArchiveStreamMetaEntry& stream,
                                       StreamDescription& description);
     void SaveMeta(const std::optional<Common::Guid>& session_id);
 
@@ -280,9 +284,10 @@ std::optional<StreamEnd> MappingArchivePlace::FindOwnEnd(ri_file& file,
 
 // Gives the payload. Where something stands behind the end, the stream is shown as it lies, since
 // positions in it count from its start.
-std::shared_ptr<ri_file> MappingArchivePlace::OpenFile(const ArchiveStreamMetaEntry& stream,
+std::shared_ptr<ri_file> MappingArchivePlace::OpenFile(BackupStream& opened,
+                                                       const ArchiveStreamMetaEntry& stream,
                                                        StreamDescription& description) {
-    const std::shared_ptr<ri_file> file = accessor_->OpenStream(stream.RealName, 0)->OpenForRead();
+    const std::shared_ptr<ri_file> file = opened.OpenForRead();
     try {
         const auto payload = OpenStreamReader(file, description);
         CheckStreamHeader(*meta_, KIND_DATA, description);
@@ -302,7 +307,8 @@ std::shared_ptr<ri_file> MappingArchivePlace::OpenForRead(const String& name, ui
     constexpr uint64_t kLongestEnd = 5000;
     const ArchiveStreamMetaEntry stream = streams_.GetStreamByName(name);
     StreamDescription description;
-    const std::shared_ptr<ri_file> file = OpenFile(stream, description);
+    const std::shared_ptr<ri_file> file =
+        OpenFile(*accessor_->OpenStream(stream.RealName, 0), stream, description);
     if (!(flags & STREAM_COMMITTED)) return file;
     const uint64_t size = Common::GetFileSize(*file);
     if (size <= stream.Size) return file;
@@ -332,9 +338,10 @@ std::shared_ptr<rio_file> MappingArchivePlace::OpenForReadWrite(const String& na
     CheckWritable();
     ArchiveStreamMetaEntry stream = streams_.GetStreamByName(name);
     StreamDescription description;
-    OpenFile(stream, description);
+    const auto opened = accessor_->OpenStream(stream.RealName, 0);
+    OpenFile(*opened, stream, description);
     description.Version = kStreamDescriptionVersion;
-    const auto file = accessor_->OpenStream(stream.RealName, 0)->OpenForWrite();
+    const auto file = opened->OpenForWrite();
     const uint64_t size = Common::GetFileSize(*file);
     written_->Take(stream.RealName, size);
     stream.Size = size;  // with the old end, which stays where it is
@@ -359,8 +366,7 @@ bool MappingArchivePlace::DoesExist(const String& name) {
 uint64_t MappingArchivePlace::GetSize() {
     uint64_t size = data_->GetSize();
     for (const ArchiveStreamMetaEntry& stream : streams_.GetStreams())
-        if (accessor_->DoesStreamExist(stream.RealName))
-            size += accessor_->OpenStream(stream.RealName, 0)->GetSize();
+        if (const auto opened = FindStream(*accessor_, stream.RealName)) size += opened->GetSize();
     return size;
 }
 
@@ -402,10 +408,11 @@ void MappingArchivePlace::Commit(const std::optional<Common::Guid>& session_id, 
     CheckWritable();
     if (coordinator_->IsMetadataUpdateRequired())
         for (const ArchiveStreamMetaEntry& stream : streams_.GetStreams()) {
-            if (accessor_->DoesStreamExist(stream.RealName)) continue;
-            if (written_->Contains(stream.RealName))
-                throw Error(Messages::StreamDamaged, stream.RealName);
-            if (!deletes_alone_) streams_.MarkDeleted(stream.Name);
+            const bool is_written = written_->Contains(stream.RealName);
+            if (deletes_alone_ && !is_written) continue;
+            if (IsFileThere(stream.RealName)) continue;
+            if (is_written) throw Error(Messages::StreamDamaged, stream.RealName);
+            streams_.MarkDeleted(stream.Name);
         }
     GetRemover().Purge(true);
     transaction_ = FAILED;  // for good, unless it succeeds now

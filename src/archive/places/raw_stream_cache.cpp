@@ -8,6 +8,7 @@
 #include "core/file/file_checks.h"
 #include "core/file/posix_dir.h"
 #include "core/file/posix_file.h"
+#include "core/uri/uri_escaping.h"
 #include "core/xml/xml_reader.h"
 #include "io/files/create_directory.h"
 #include "io/files/does_file_exist.h"
@@ -22,19 +23,25 @@ using Common::rio_dir;
 using Common::rio_file;
 using Common::String;
 
-// User and port, if the URI has them, tell locations apart whose paths are the same.
+// The path, and behind it all else that tells locations apart.
 String MakeFolderName(const String& location_uri) {
     if (location_uri.empty()) return {};
     String folder = u"archives/" + ConvertUriToRelativePath(location_uri);
-    const size_t start = location_uri.find(u"://");
-    if (start == location_uri.npos) return folder;
-    const String authority =
-        location_uri.substr(start + 3, location_uri.find(u'/', start + 3) - (start + 3));
-    const size_t host = authority.rfind(u'@') + 1;  // 0 without a user
-    const String user = authority.substr(0, authority.find_first_of(u":@"));
-    const size_t port = authority.find(u':', host);
-    if (host) folder += u"," + user;
-    if (port != authority.npos) folder += u"," + authority.substr(port + 1);
+    if (const size_t start = location_uri.find(u"://"); start != location_uri.npos) {
+        const String authority =
+            location_uri.substr(start + 3, location_uri.find(u'/', start + 3) - (start + 3));
+        const size_t host = authority.rfind(u'@') + 1;  // 0 without a user
+        const size_t port = authority.find(u':', host);
+        if (host) folder += u"," + authority.substr(0, authority.find_first_of(u":@"));
+        if (port != authority.npos) folder += u"," + authority.substr(port + 1);
+    }
+    const Common::Uri uri(location_uri);
+    const std::pair<String, String> others[] = {
+        {u"server", uri.GetScheme() == u"file" ? uri.GetHost() : String()},
+        {u"provider", GetUriQueryParameter(uri, u"provider")},
+        {u"storage", GetUriQueryParameter(uri, u"storage")}};
+    for (const auto& [key, value] : others)
+        if (!value.empty()) folder += u"," + key + u"=" + Common::EscapeUri(value);
     return folder;
 }
 
@@ -74,14 +81,6 @@ std::unique_ptr<rio_dir> RawStreamCache::OpenFolder() const {
 std::unique_ptr<rio_file> RawStreamCache::Open(const String& name) {
     RemoveOldCopy(name);
     return OpenOrCreate(*CreateDirectoryRecursively(*OpenTempDirectory(), folder_), name);
-}
-
-std::unique_ptr<rio_file> RawStreamCache::Create(const String& name) {
-    Remove(name);  // who reads the old copy keeps it
-    auto copy = Open(name);
-    copy->Truncate(0);  // it may have stayed
-    Common::EnsureFileObjectValid(*copy);
-    return copy;
 }
 
 void RawStreamCache::Remove(const String& name) {

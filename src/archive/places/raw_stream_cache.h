@@ -15,6 +15,8 @@ namespace VizOdiziv {
 //     archives/smb/server/share/site.qxf.meta_counter.dat  u32, the next of these numbers
 //     archives/smb/server/share/archive_cache.config       asks for it with <enable-dump/>
 //
+// What else tells locations apart ends the folder's name: "archives/online/account,storage=...".
+//
 // Which streams have one tells raw_stream_place.h. Without a location nothing is cached. Any thread
 // may call it.
 class RawStreamCache {
@@ -25,9 +27,6 @@ public:
     bool Caches(const Common::String& name) const;
 
     std::unique_ptr<Common::rio_file> Open(const Common::String& name);  // perhaps a new one
-
-    // For a stream that begins anew: it would get back what is left of the old one here.
-    std::unique_ptr<Common::rio_file> Create(const Common::String& name);
 
     void Remove(const Common::String& name);
     void Rename(const Common::String& from, const Common::String& to);

@@ -100,10 +100,9 @@ void UncommittedStreams::RollBack() {
     const MutexGuard guard(&mutex_);
     for (const auto& [name, file] : files_)
         Common::TraceExceptionOf([&] {
-            if (!accessor_->DoesStreamExist(name)) return;
-            if (!file.old_size) return accessor_->DeleteStream(name);
-            const auto stream = accessor_->OpenStream(name, 0);
-            if (stream->GetSize() != file.end) return;
+            if (!file.old_size) return DeleteStreamIfThere(*accessor_, name);
+            const auto stream = FindStream(*accessor_, name);
+            if (!stream || stream->GetSize() != file.end) return;
             const std::shared_ptr<rio_file> writer = stream->OpenForWrite();
             writer->Truncate(*file.old_size);
             Common::ThrowIfFileFailed(*writer);

@@ -155,11 +155,10 @@ private:
     void ResolvePath() {
         // What the agent knows must not be taken for a path because one of its parts is missing.
         if (GetUriType() != URI_UNKNOWN) throw Error(Messages::CannotResolveArchiveUri);
-        const size_t separator = uri_.find_last_of(u"/\\");
-        if (separator == uri_.npos || separator == 0 || separator + 1 == uri_.size())
-            throw Error(Messages::CannotResolveArchiveUri);
-        data_.ArchivePlaceUri = uri_.substr(0, separator);
-        data_.Archive.Name = data_.ArchiveFileName = uri_.substr(separator + 1);
+        const size_t name = FindLastElement(uri_);
+        if (name < 2 || name == uri_.size()) throw Error(Messages::CannotResolveArchiveUri);
+        data_.ArchivePlaceUri = uri_.substr(0, name - 1);
+        data_.Archive.Name = data_.ArchiveFileName = uri_.substr(name);
         data_.Archive.Properties[u"archive3format"] =
             Backup::Utils::HasQxfxExtension(data_.Archive.Name) ? u"1" : u"0";
     }
@@ -314,7 +313,11 @@ private:
         ThrowIfFailed(uris_->ResolveBackupPath(uri_, credentials_, password_, data_.ArchiveUri),
                       Messages::CannotResolveArchiveUri);
         const uint32_t type = location.Descriptor.Type;
-        if (type >= 1 && type <= 4) data_.ArchivePlaceUri = ExtractParentUri(data_.ArchiveUri);
+        if (type >= 1 && type <= 4) {
+            // Cut as text: a share's address keeps its server and logon.
+            data_.ArchivePlaceUri = data_.ArchiveUri.substr(0, FindLastElement(data_.ArchiveUri));
+            if (data_.ArchivePlaceUri.empty()) throw Error(Messages::CannotResolveArchiveUri);
+        }
         if (type == 6 && data_.ArchiveUri.empty())
             ThrowIfFailed(ResolvePathByFormat(), Messages::CannotResolveArchiveUri);
     }

@@ -13,10 +13,10 @@ std::string HideSecretsInUris(std::string_view text, size_t limit) {
     for (size_t start = 0; (start = text.find(':', start)) != text.npos;) {
         ++start;
         if (!is_separator(start) || !is_separator(start + 1)) continue;
+        // The logon may hold all other characters; that of a Windows domain has a backslash.
+        const char* const end = text.compare(start, 2, "//") == 0 ? "/\n" : "/\\\n";
         start += 2;
-        // The password may hold all other characters.
-        const std::string_view server =
-            text.substr(start, text.find_first_of("/\\\n", start) - start);
+        const std::string_view server = text.substr(start, text.find_first_of(end, start) - start);
         const size_t at = server.rfind('@');
         if (at == server.npos) continue;
         // A sentence may go on from a server to somebody's e-mail address.

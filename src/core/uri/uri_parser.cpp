@@ -90,10 +90,14 @@ private:
         ++position_;
     }
 
-    // A name is a user only when an "@" follows, with or without a password before it.
+    // A name is a user only when an "@" follows, with or without a password before it. That of a
+    // Windows domain has a backslash, which behind "\\" would end the host.
     void ParseUser() {
-        const size_t user_end = FindEnd(position_, kNoMore);
-        const size_t end = At(user_end) == ':' ? FindEnd(user_end + 1, kPasswordMarks) : user_end;
+        const bool may_have_domain = text_.compare(position_ - 2, 2, "//") == 0;
+        const size_t user_end = FindEnd(position_, may_have_domain ? "\\" : kNoMore);
+        const size_t end = At(user_end) == ':'
+                               ? FindEnd(user_end + 1, may_have_domain ? ":\\" : kPasswordMarks)
+                               : user_end;
         if (At(end) != '@') return;
         uri_.user = TakeTo(user_end);
         position_ = end + 1;

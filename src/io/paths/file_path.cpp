@@ -32,16 +32,11 @@ void CheckNoneEmpty(const std::vector<String>& components) {
     if (std::ranges::any_of(components, &String::empty)) throw Error(Messages::PathComponentEmpty);
 }
 
-enum class Ending { Name, NameOrSeparator };
-
-FilePathParts Split(const String& path, Ending ending) {
+FilePathParts Split(const String& path) {
     const auto [root, relative_path] = GetFilePathInformation(path);
     FilePathParts parts = {root, {}};
     for (const auto component : relative_path | std::views::split(kSeparator))
-        parts.components.emplace_back(component.begin(), component.end());
-    if (ending == Ending::NameOrSeparator && relative_path.ends_with(kSeparator))
-        parts.components.pop_back();
-    CheckNoneEmpty(parts.components);
+        if (!component.empty()) parts.components.emplace_back(component.begin(), component.end());
     return parts;
 }
 
@@ -62,7 +57,7 @@ String Build(const FilePathParts& parts) {
 
 // Empty when there is none.
 String GetParentPath(const String& path) {
-    FilePathParts parts = Split(path, Ending::NameOrSeparator);
+    FilePathParts parts = Split(path);
     if (parts.components.empty()) return {};
     parts.components.pop_back();
     if (parts.components.empty()) return parts.root;
@@ -77,7 +72,7 @@ String Existing(String part) {
 }  // namespace
 
 FilePathParts SplitFilePath(const String& path, Here here) {
-    const auto split = [&] { return Split(path, Ending::NameOrSeparator); };
+    const auto split = [&] { return Split(path); };
     return Explain({Messages::CannotSplitFilePath, here}, split, path);
 }
 
@@ -87,8 +82,8 @@ String BuildFilePath(const FilePathParts& parts, Here here) {
 
 String ExtractFileName(const String& path, Here here) {
     const auto extract = [&] {
-        const FilePathParts parts = Split(path, Ending::Name);
-        return Existing(parts.components.empty() ? String() : parts.components.back());
+        const FilePathParts parts = Split(path);
+        return Existing(path.ends_with(kSeparator) ? String() : parts.components.back());
     };
     return Explain({Messages::CannotExtractFileName, here}, extract, path);
 }
@@ -130,7 +125,7 @@ String ConcatFilePath(const String& path, const String& name, Here here) {
         FilePathParts parts = SplitFilePath(path);
         if (!GetFilePathInformation(name).root.empty())
             throw Error(Messages::PathNotRelative, name);
-        for (String& component : Split(name, Ending::NameOrSeparator).components)
+        for (String& component : Split(name).components)
             parts.components.push_back(std::move(component));
         return BuildFilePath(parts);
     };

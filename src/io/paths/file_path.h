@@ -6,8 +6,8 @@
 #include "core/text/utf16.h"
 
 // Paths of files as texts: "/a/b" is the root "/" with the components "a" and "b", and "a/b" the
-// same without a root. Several "/" at the start are one root; between components they are an error,
-// as an empty path is. Components keep their text: "." and ".." have no meaning here.
+// same without a root. Several "/" count as one. An empty path is an error. Components keep their
+// text: "." and ".." have no meaning here.
 //
 // A failure is thrown at the caller's place, with the reason in the chain.
 namespace VizOdiziv {

@@ -108,6 +108,11 @@ String GetOnlineStreamName(const String& text) {
 
 String GetUriQueryParameter(const Uri& uri, const String& key) { return ParseQuery(uri)[key]; }
 
+size_t FindLastElement(const String& text) {
+    const size_t slash = text.rfind(u'/');
+    return (slash == text.npos ? text.rfind(u'\\') : slash) + 1;  // 0 without either
+}
+
 String ExtractUriFileName(const String& text, Here here) {
     const auto extract = [&] {
         const Uri uri(text);
@@ -116,9 +121,10 @@ String ExtractUriFileName(const String& text, Here here) {
             if (stream.empty()) throw MakeQueryError(uri);
             return stream;
         }
-        const String path = uri.GetPath();
+        String path = uri.GetPath();
+        path.erase(0, FindLastElement(path));
         if (path.empty()) throw Error(Messages::PathComponentEmpty);
-        return ExtractFileName(path.substr(Common::IsPathSeparator(path[0])));
+        return path;
     };
     return Explain(RaisedText(Messages::CannotExtractUriFileName, here), extract, ShownUri{text});
 }

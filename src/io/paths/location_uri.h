@@ -29,6 +29,10 @@ Common::String GetOnlineComputerName(const Common::String& text);
 Common::String GetOnlineStreamName(const Common::String& text);
 Common::String GetUriQueryParameter(const Common::Uri& uri, const Common::String& key);
 
+// Where the last element of a path or address begins, as it is written: behind the last "/", or
+// without any behind the last "\". In other paths of this system a "\" belongs to a name.
+size_t FindLastElement(const Common::String& text);
+
 // The last element: a file name, or the stream of an online location.
 Common::String ExtractUriFileName(const Common::String& text, Common::Here here = {});
 Common::String ReplaceUriChild(const Common::String& text, const Common::String& child,

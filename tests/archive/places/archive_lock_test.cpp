@@ -10,7 +10,7 @@ namespace {
 // Others hold it for so many attempts.
 struct BusyLock final : ArchiveLock {
     void Lock(uint32_t) override { ADD_FAILURE() << "Nobody can cancel this."; }
-    bool TryLock(uint32_t kind) override {
+    bool TryLock(uint32_t kind, Common::Error*) override {
         EXPECT_EQ(kind, uint32_t{WRITE_LOCK});
         return --attempts < 0;
     }

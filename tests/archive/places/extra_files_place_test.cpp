@@ -1,13 +1,26 @@
 #include "archive/places/extra_files_place.h"
 
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <atomic>
 
 #include "archive/items/open_parameters.h"
 #include "archive/places/archive_manager_lock.h"
-#include "core/file/messages.h"
+#include "archive/places/messages.h"
 #include "core/file/read_all_text.h"
 #include "support/agent_data.h"
+#include "support/blocked_call.h"
 #include "support/thrown_error.h"
+
+// All clocks of this program.
+static std::atomic<int> g_seconds_ahead = 0;
+extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
+    const int result = syscall(SYS_clock_gettime, clock, time);
+    time->tv_sec += g_seconds_ahead;
+    return result;
+}
 
 namespace VizOdiziv {
 namespace {
@@ -67,10 +80,9 @@ TEST_F(ExtraFilesPlaceTest, ShowsTheFilesUntilItIsClosed) {
     ASSERT_TRUE(name);
     EXPECT_EQ(Common::ReadAllBytes(*place->OpenForRead(*name, 0)), "the items");
     EXPECT_TRUE(place->DoesExist(*name));
-    for (const String other : {u"other", u"../1.json", u"../../1.json"}) {
-        EXPECT_FALSE(place->DoesExist(other));
+    EXPECT_FALSE(place->DoesExist(u"other"));
+    for (const String other : {u"other", u"../1.json", u"../../1.json"})
         EXPECT_TRUE(ThrownError([&] { place->OpenForRead(other, 0); }));
-    }
     EXPECT_TRUE(IsLocked());
     place->Commit({}, false);
     EXPECT_EQ(ThrownError([&] { place->Commit({}, false); }).GetCode(), 0x15E0025u);
@@ -78,13 +90,27 @@ TEST_F(ExtraFilesPlaceTest, ShowsTheFilesUntilItIsClosed) {
     EXPECT_FALSE(IsLocked());
 }
 
-TEST_F(ExtraFilesPlaceTest, WaitsForTheArchiveUntilItIsCancelled) {
+TEST_F(ExtraFilesPlaceTest, WaitsForTheArchiveForHalfAMinuteUnlessItIsCancelled) {
     const auto lock = CreateLock();
     lock->Lock(EXCLUSIVE_LOCK);
     const std::shared_ptr<Canceller> canceller = CreateStandardCanceller();
+    Error error;
+    const auto open = [&] {
+        error = ThrownError(
+            [&] { OpenPlace(OpenSlice(), MODE_READ, LockMode::ArchiveManager, canceller); });
+    };
+    auto waiting = BlockedCall(open);
+    g_seconds_ahead = 29;
+    usleep(200'000);  // it asks again
+    EXPECT_EQ(waiting.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+    g_seconds_ahead = 30;
+    waiting.get();
+    g_seconds_ahead = 0;
+    EXPECT_EQ(error.GetCode(), Messages::ArchiveLocked.code);
+    EXPECT_EQ(error.GetReason().GetCode(), Messages::ArchiveAlreadyLocked.code);
+
     canceller->Cancel();
-    const Error error = ThrownError(
-        [&] { OpenPlace(OpenSlice(), MODE_READ, LockMode::ArchiveManager, canceller); });
+    open();
     EXPECT_EQ(error.GetCode(), Messages::Canceled.code);
 }
 
@@ -144,11 +170,11 @@ struct FailingBackup final : SliceAccessor, BackupContents, ExtraFiles {
     uint32_t code = 0x40011;
 };
 
-TEST_F(ExtraFilesPlaceTest, AFileIsNotAbsentForLackOfAPassword) {
+TEST_F(ExtraFilesPlaceTest, AFileIsNotAbsentWhenItCannotBeRead) {
     const auto backup = std::make_shared<FailingBackup>();
     const auto place = OpenPlace(backup);
     EXPECT_FALSE(place->DoesExist(u"a"));
-    for (const uint32_t code : {0x15E001F, 0x4002F, 0x4001F4}) {
+    for (const uint32_t code : {0x15E001F, 0x4001F4, 0x40001}) {
         backup->code = code;
         EXPECT_TRUE(ThrownError([&] { place->DoesExist(u"a"); }).FindByCode(code));
     }

@@ -24,7 +24,9 @@ using Common::String;
 struct TestLock final : ArchiveLock {
     explicit TestLock(bool readers) : has_readers(readers) {}
     void Lock(uint32_t kind) override { EXPECT_NE(kind, uint32_t{EXCLUSIVE_LOCK}); }
-    bool TryLock(uint32_t kind) override { return kind != EXCLUSIVE_LOCK || !has_readers; }
+    bool TryLock(uint32_t kind, Common::Error*) override {
+        return kind != EXCLUSIVE_LOCK || !has_readers;
+    }
     const bool has_readers;
 };
 
@@ -415,6 +417,42 @@ TEST_F(MappingPlace, DeletesWhatNobodyReads) {
     place->DeleteAll();
     WriteBackup(*place, "five");
     EXPECT_EQ(ReadBackup(*Open(MODE_READ)), "five");
+}
+
+TEST_F(MappingPlace, DeletesAgainWhatIsStillListed) {
+    ASSERT_FALSE(Backup("one"));
+    ASSERT_FALSE(Backup("two"));
+    const std::vector<String> names = streams_->GetNames();
+    streams_->NamesStillListed = {names.begin(), names.end()};
+    Open(MODE_MODIFY)->Delete(u"new");
+    const auto place = Open(MODE_APPEND);
+    place->DeleteAll();
+    WriteBackup(*place, "three");
+    EXPECT_EQ(ReadBackup(*Open(MODE_READ)), "three");
+}
+
+// The location may answer slowly: each time that a stream is looked up counts.
+TEST_F(MappingPlace, LooksUpNoStreamMoreOftenThanNeeded) {
+    ASSERT_FALSE(Backup("one"));
+    const auto count = [&](const std::function<void()>& use) {
+        size_t count = 0;
+        streams_->OnCall = [&](const std::string& call) {
+            count += call.find("Stream") != call.npos && call.find(" site_log_") != call.npos;
+        };
+        use();
+        streams_->OnCall = nullptr;
+        return count;
+    };
+    EXPECT_EQ(count([&] { ReadStream(*Open(MODE_READ), u"log"); }), 1u);
+    EXPECT_EQ(count([&] { Open(MODE_READ)->GetSize(); }), 1u);
+    EXPECT_EQ(count([&] { Backup("two"); }), 1u);
+    EXPECT_EQ(count([&] {
+                  const auto place = Open(MODE_MODIFY);
+                  place->Delete(u"new");
+                  CommitBackup(*place);
+              }),
+              0u);
+    EXPECT_EQ(count([&] { Open(MODE_MODIFY)->Delete(u"log"); }), 2u);
 }
 
 TEST_F(MappingPlace, DeletesNoStreamOfOthers) {

@@ -13,9 +13,11 @@
 
 #include "archive/places/guarded_place.h"
 #include "archive/places/locations/location_stream_accessor.h"
+#include "archive/places/raw_stream_cache.h"
 #include "core/text/string_utils.h"
 #include "platform/agent/folder_location.h"
 #include "support/disk_faults.h"
+#include "support/file_driver.h"
 #include "support/memory_streams.h"
 #include "support/place_backup.h"
 #include "support/temporary_folder.h"
@@ -104,7 +106,6 @@ TEST_F(CachedRawStreams, AreOutOfReachOnceThePlaceIsClosed) {
         EXPECT_EQ(ThrownError(call).GetCode(), 0x15D001Fu);
 }
 
-// The copy of an old one is longer, and would give its end back.
 TEST_F(CachedRawStreams, BeginEmptyWhenTheyAreNew) {
     Write(u"meta", "what was there before");
     const auto reader = Open(MODE_READ)->OpenForRead(u"meta", kCached);
@@ -129,6 +130,26 @@ TEST_F(CachedRawStreams, LoseTheirCopyWhereTheyGo) {
     EXPECT_THAT(GetCopies(), ElementsAre(Pair("b", "text")));
     place->Rename(u"b", u"x/y");
     EXPECT_THAT(GetCopies(), IsEmpty());
+}
+
+TEST_F(CachedRawStreams, HaveACopyForEachLocation) {
+    const String uris[] = {
+        u"avfs:/online?account=A",
+        u"avfs:/online?account=A&storage=S",
+        u"avfs:/online?account=A&storage=T",
+        u"avfs:/online?account=A&provider=S",
+        u"avfs:/online?account=A&storage=..%252F..%252Fx",
+        u"/backups",
+        u"//nas1/backups",
+        u"//nas2/backups",
+        u"smb://nas/backups",
+        u"smb://nas:445/backups",
+        u"smb://anna:secret@nas/backups",
+    };
+    for (const String& uri : uris)
+        WriteStream(*RawStreamCache(uri).Open(u"meta"), Common::Utf8FromUtf16(uri));
+    for (const String& uri : uris)
+        EXPECT_EQ(ContentsOf(*RawStreamCache(uri).Open(u"meta")), Common::Utf8FromUtf16(uri));
 }
 
 TEST_F(CachedRawStreams, HaveNoCopyOutsideTheirFolder) {

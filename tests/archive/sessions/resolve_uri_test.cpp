@@ -148,6 +148,11 @@ TEST(ResolveUri, FollowsTheKindOfLocation) {
         uint64_t offset = 0;
     } cases[] = {
         {2, u"", u"smb://nas/b/site.qxfx", u"smb://nas/b/", u"smb://nas/b/site.qxfx", u"site"},
+        {2, u"", u"//nas/b/site.qxfx", u"//nas/b/", u"//nas/b/site.qxfx", u"site"},
+        {2, u"", u"\\\\nas\\b\\site.qxfx", u"\\\\nas\\b\\", u"\\\\nas\\b\\site.qxfx", u"site"},
+        {2, u"", u"smb://A\\b:c@nas/d%20/e.qxfx", u"smb://A\\b:c@nas/d%20/",
+         u"smb://A\\b:c@nas/d%20/e.qxfx", u"e"},
+        {1, u"", u"/b/a\\b.qxfx", u"/b/", u"/b/a\\b.qxfx", u"a\\b"},
         {5, u"/b", u"/x/site.qxfx", u"/b", u"/x/site.qxfx", u"site"},
         {6, u"/b", u"tape", u"tape", u"tape", u"tape"},
         {6, u"/b", u"", u"new format", u"new format", u"new format"},
@@ -233,7 +238,7 @@ TEST(ResolveUri, StopsAtTheFirstFailure) {
         EXPECT_THAT(agent.questions, ElementsAre());
     }
     agent.path = u"smb://anna:secret@nas/";
-    EXPECT_EQ(fail(kSlice), 0x15D014Fu) << "it has no parent";
+    EXPECT_EQ(fail(kSlice), 0x15D0151u) << "it names no archive";
     agent.archive.Kind = 1;
     agent.location.Descriptor.Type = 8;
     EXPECT_EQ(fail(kSlice), Messages::LocationTypeNotSupported.code);

@@ -14,6 +14,7 @@ TEST(HideSecretsInUris, HidesWhoLogsOn) {
         {"sftp://anna:se@cret@nas", "sftp://<hidden>@nas"},
         {"smb://anna:my #1 \"secret\"@nas/a b", "smb://<hidden>@nas/a b"},
         {"sftp:\\\\anna:secret@nas\\a@b", "sftp:\\\\<hidden>@nas\\a@b"},
+        {"smb://CORP\\anna:secret@nas/b", "smb://<hidden>@nas/b"},
         {"from ftp://a:b@c to \"smb://d:e@f\"", "from ftp://<hidden>@c to \"smb://<hidden>@f\""},
         {"smb://nas/mail:a@b", "smb://nas/mail:a@b"},
         {"/backups/a@b", "/backups/a@b"},

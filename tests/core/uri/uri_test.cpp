@@ -52,6 +52,7 @@ TEST(Uri, ReadsPathsAndUrisAndWritesThemAgain) {
         // URIs that need few escapes.
         {u"FTP://u:p#w@h/a b#c;%41?d", u"ftp|h|-|/a b#c;A|d|", u"ftp://u@h/a%20b%23c%3bA?d"},
         {u"smb://h/[a]", u"smb|h|-|/[a]||", u"smb://h/%5ba%5d"},
+        {u"smb://CORP\\u:p\\w@h/a@b", u"smb|h|-|/a@b||", u"smb://CORP%5cu@h/a%40b"},
     };
     for (const auto& c : cases) {
         const Uri uri(c.text);

@@ -27,6 +27,7 @@ TEST(FileNameParsing, SplitsPathsAndBuildsThemAgain) {
         {u"/", u"/", {}, u"/"},
         {u"//a", u"/", {u"a"}, u"/a"},
         {u"a/b/", u"", {u"a", u"b"}, u"a/b"},
+        {u"/a//b//", u"/", {u"a", u"b"}, u"/a/b"},
         {u"./a/../b\\c", u"", {u".", u"a", u"..", u"b\\c"}, u"./a/../b\\c"},
     };
     for (const auto& [path, root, components, rebuilt] : cases) {
@@ -47,6 +48,7 @@ TEST(FileNameParsing, GivesPartsOfAPath) {
         {ExtractFilePath, u"/a/b", u"/a/"},
         {ExtractFilePath, u"/a", u"/"},
         {ExtractFilePath, u"a/b/", u"a/"},
+        {ExtractFilePath, u"/a//b", u"/a/"},
         {ExtractFileExtension, u"d.e/x.tar.gz", u"gz"},
         {ExtractFileExtension, u"d.e/x", u""},
         {ExtractFileExtension, u".profile", u"profile"},
@@ -75,8 +77,6 @@ TEST(FileNameParsing, SaysWhyAPathIsRefused) {
     } cases[] = {
         {[] { SplitFilePath(u""); }, {0x15D0142, 0x15D0134}},
         {[] { SplitFilePath(u"//"); }, {0x15D0142, 0x15D0134}},
-        {[] { SplitFilePath(u"/a//b"); }, {0x15D0142, 0x15D013B}},
-        {[] { SplitFilePath(u"a/b//"); }, {0x15D0142, 0x15D013B}},
         {[] { BuildFilePath({}); }, {0x15D0147, 0x15D0134}},
         {[] {
              BuildFilePath({u"/x", {}});

@@ -105,7 +105,7 @@ TEST(UriParsing, MirrorsLocationsBelowOneFolder) {
         {u"avfs:/online?computer=C", u"online"},
         {u"smb://h/share/dir/", u"smb/h/share/dir"},
         {u"file:/home/u", u"home/u"},
-        {u"/home/u", u"home/u"},
+        {u"/home//u", u"home/u"},
         {u"ab:/x", u"x"},
         {u"/", u""},
         {u"smb://h/a/./../../../b/..", u"smb/h"},

@@ -45,7 +45,11 @@ public:
         return CreateData(name, mode)->Create(settings_);
     }
 
+    // Lists may lag behind what was written just now, and who believes them writes over it. So they
+    // only count where a stream can't be opened without them.
     bool DoesStreamExist(const String& name) override {
+        if (!folder_archives_ || location_->GetTraits()->IsNewFormatLocation())
+            return CanOpenData(name);
         const auto root = GetRoot();
         if (DoesFileExist(*root, name)) return true;
         if (!MayBeginWithVolume1(name)) return false;

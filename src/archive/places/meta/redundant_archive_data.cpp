@@ -39,8 +39,9 @@ constexpr uint64_t kKeptSize = 64;
 constexpr uint64_t kPageSize = 4096;
 
 std::optional<uint64_t> GetStreamSize(BackupStreamAccessor& accessor, const String& name) {
-    if (!DoesArchiveStreamExist(accessor, name)) return {};
-    return accessor.OpenStream(name, 0)->GetSize();
+    const auto stream =
+        DoesArchiveStreamExist(accessor, name) ? FindStream(accessor, name) : nullptr;
+    return stream ? std::optional(stream->GetSize()) : std::nullopt;
 }
 
 // The first bytes may be lost in a power cut.
@@ -306,7 +307,7 @@ void AppArchiveDataWithRedundancy::Rebuild(Copy& copy, Copy& source) {
 void AppArchiveDataWithRedundancy::Delete(Copy& copy) {
     if (!copy.data->Exists()) return;
     const String name = copy.data->GetName();
-    accessor_->DeleteStream(name);
+    DeleteStreamIfThere(*accessor_, name);
     copy = {CreateNewArchiveDataOverStreamAccessor(accessor_, name, false)};
 }
 

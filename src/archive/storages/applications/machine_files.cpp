@@ -49,11 +49,12 @@ ArchiveManagement::SliceDetails GetSliceDetails(const SliceAccessParameters& par
 }
 
 template <class Open>
-auto MetaSliceAccessor::OpenIn(const Common::RaisedText& failure, const String& path, Open open) {
+auto MetaSliceAccessor::OpenIn(const Common::RaisedText& failure, const String& path, Open open,
+                               bool enters_folder) {
     const auto load_and_open = [&] {
         const std::lock_guard guard(mutex_);
         if (!root_) Load();
-        return open(*root_, Translate(path));
+        return open(*root_, Translate(path, enters_folder));
     };
     return Explain(failure, load_and_open, path);
 }
@@ -68,9 +69,10 @@ std::shared_ptr<Common::ri_file> MetaSliceAccessor::OpenFile(const String& path)
 }
 
 std::unique_ptr<DirAdapter<Common::i_dir>> MetaSliceAccessor::OpenDir(const String& path) {
-    return OpenIn(Messages::CannotOpenBackedUpDirectory, path, [](auto& root, const String& name) {
+    const auto open = [](auto& root, const String& name) {
         return CreateDirAdapter(VizOdiziv::OpenDir(root, name));
-    });
+    };
+    return OpenIn(Messages::CannotOpenBackedUpDirectory, path, open, true);
 }
 
 std::unique_ptr<IDirIterator> MetaSliceAccessor::GetIterator(const String& path) {
@@ -92,18 +94,18 @@ void MetaSliceAccessor::Load() {
 
 // The path in the directory of the backup. It is relative, since an absolute one may be this
 // machine's.
-String MetaSliceAccessor::Translate(const String& path) const {
+String MetaSliceAccessor::Translate(const String& path, bool enters_folder) const {
     const std::vector<String> names = GetNames(path);
 
-    // The deepest folder above the file on which a volume was mounted; of several the first. The
-    // root has none above it.
+    // The deepest folder on the way on which a volume was mounted; of several the first. The last
+    // one counts only for who enters it, or when it is the root.
     const VolumeRecord* found = nullptr;
     size_t depth = 0;
     for (const VolumeRecord& volume : volumes_)
         for (const String& mount_point : volume.MountPoints) {
             if (!path.starts_with(u'/') || !mount_point.starts_with(u'/')) continue;
             const std::vector<String> folder = GetNames(mount_point);
-            if ((folder.size() >= names.size() && !names.empty()) ||
+            if ((folder.size() == names.size() && !names.empty() && !enters_folder) ||
                 (found && folder.size() <= depth) ||
                 !std::ranges::equal(folder, names | std::views::take(folder.size())))
                 continue;

@@ -27,9 +27,10 @@ public:
 
 private:
     template <class Open>
-    auto OpenIn(const Common::RaisedText& failure, const Common::String& path, Open open);
+    auto OpenIn(const Common::RaisedText& failure, const Common::String& path, Open open,
+                bool enters_folder = false);
     void Load();
-    Common::String Translate(const Common::String& path) const;
+    Common::String Translate(const Common::String& path, bool enters_folder) const;
 
     const SliceAccessParameters parameters_;
     const std::shared_ptr<SliceAccessor> slice_;

@@ -9,6 +9,7 @@
 #include "archive/places/messages.h"
 #include "archive/places/meta/volumes_info.h"
 #include "archive/places/stream_names.h"
+#include "backup/volume_names.h"
 #include "core/file/checked_operations.h"
 #include "io/pointer_variant.h"
 #include "platform/agent/folder_location.h"
@@ -136,11 +137,18 @@ public:
     }
     std::shared_ptr<LocationTraits> GetTraits() override { return Borrow<LocationTraits>(*this); }
     std::shared_ptr<Backup::LocationFolder> GetFolder() override { return folder_->GetFolder(); }
-    std::shared_ptr<Common::rio_dir> GetRootDirectory() override {
-        return folder_->GetRootDirectory();
+    std::shared_ptr<Common::rio_dir> GetRootDirectory() override {  // which lists what is there
+        return has_folder_archives && !is_new_only ? folder_->GetRootDirectory() : nullptr;
     }
     Data CreateArchiveData(const String& name) override { return Take("create", name); }
-    Data OpenArchiveData(const String& name) override { return Take("open", name); }
+    Data OpenArchiveData(const String& name) override {
+        Take("open", name);
+        try {
+            return folder_->OpenArchiveData(name);
+        } catch (const Error&) {
+            return folder_->OpenArchiveData(Backup::Utils::GetFileStem(name) + u"1.qxf");
+        }
+    }
     std::unique_ptr<BackupLocation> Clone() override { return nullptr; }
     std::shared_ptr<void> GetInterface(uint32_t id) override {
         return has_folder_archives && id == FolderArchives::kId ? Borrow<FolderArchives>(*this)
@@ -168,7 +176,8 @@ private:
 };
 
 TEST_F(LocationStreams, ExistAlsoByTheirFirstVolume) {
-    for (const char* name : {"site1.qxf", "web.qxfx", "mail-0000.qxfx", "100% #1?.qxf"})
+    for (const char* name :
+         {"site1.qxf", "resolved_site.qxf", "web.qxfx", "mail-0000.qxfx", "100% #1?.qxf"})
         Store(name);
     const struct {
         String name;
@@ -177,10 +186,15 @@ TEST_F(LocationStreams, ExistAlsoByTheirFirstVolume) {
         {u"site.qxf", true}, {u"site1.qxf", true},  {u"site2.qxf", false},   {u"web.qxfx", true},
         {u"web.qxf", false}, {u"mail.qxfx", false}, {u"100% #1?.qxf", true},
     };
-    const auto streams =
-        CreateLocationStreamAccessor(std::make_shared<Location>(folder_.Path()), {});
-    for (const auto& c : cases)
-        EXPECT_EQ(streams->DoesStreamExist(c.name), c.exists) << Common::ToString(c.name);
+    for (const auto& [has_folder_archives, is_new_only] :
+         {std::pair(false, false), {true, false}, {true, true}}) {
+        const auto location = std::make_shared<Location>(folder_.Path());
+        location->has_folder_archives = has_folder_archives;
+        location->is_new_only = is_new_only;
+        const auto streams = CreateLocationStreamAccessor(location, {});
+        for (const auto& c : cases)
+            EXPECT_EQ(streams->DoesStreamExist(c.name), c.exists) << Common::ToString(c.name);
+    }
     EXPECT_FALSE(OpenFolder()->DoesStreamExist(u"site.qxf")) << "has no volumes in a plain folder";
 }
 
@@ -194,6 +208,7 @@ TEST_F(LocationStreams, HaveTheFormatOfTheirLocationAndFile) {
     Store("folder.qxf", bytes(0xA2B924CEu, uint16_t{24}, uint16_t{1}, uint64_t{1}, 0u, 1u));
     Store("other.qxf", "something else");
     Store("resolved_absent.qxf", "something else");
+    for (const char* name : {"any.QXFX", "resolved_old.qxf"}) Store(name);
 
     enum { PLAIN, PLAIN_NEW, FOLDERS, FOLDERS_NEW };
     const struct {
@@ -213,7 +228,7 @@ TEST_F(LocationStreams, HaveTheFormatOfTheirLocationAndFile) {
         {FOLDERS, u"other.qxf", 0, "open new other.qxf"},
         {FOLDERS, u"absent.qxf", 0, "open new resolved_absent.qxf"},
         {FOLDERS, u"none.qxf", 0, "", kNotFound},
-        {FOLDERS_NEW, u"none.qxf", 1, "open new none.qxf"},
+        {FOLDERS_NEW, u"none.qxf", 1, "open new none.qxf", kNotFound},
     };
     for (const auto& c : cases) {
         const auto location = std::make_shared<Location>(folder_.Path());

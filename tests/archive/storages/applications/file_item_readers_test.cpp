@@ -101,6 +101,9 @@ TEST_F(FileItemReadersTest, PathsLeadToTheVolumeThatWasMountedThere) {
     EXPECT_EQ(files->GetIterator(u"/home/a")->Size(), 7);
     EXPECT_EQ(files->OpenDir(u"/etc")->GetIterator()->FileName(), u"hosts");
     EXPECT_EQ(files->OpenDir(u"/")->GetIterator(u"etc")->FileName(), u"etc");
+    const auto home =
+        CreateAaibDirectoryReader(files, {.Path = u"/home"}, CreateAaibSolidFileReader);
+    EXPECT_THAT(GetNames(*home), ElementsAre("a")) << "not the empty folder below the volume";
 
     slice->volumes.clear();
     const auto without_volumes =
