@@ -442,7 +442,7 @@ struct ArchiveProtectionConfiguration {
 
     bool UsePassword = false;
     Common::String Password;
-    uint32_t Algorithm = 0;
+    uint32_t Algorithm = 1;  // 1, 2, 3: AES with 128, 192, 256 bits; 0 encrypts no files
 
     static void VisitFields(auto& record, auto&& field) {
         field("UsePassword", record.UsePassword);

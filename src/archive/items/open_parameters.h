@@ -66,7 +66,7 @@ struct OpaqueFlagPair {
 
 struct WriteOptions {
     BackupCreationOptions Backup;
-    ArchiveProtectionConfiguration ArchiveProtection{false, {}, 1};
+    ArchiveProtectionConfiguration ArchiveProtection;
     ConfigurationManagement::CompressionLevelConfiguration CompressionLevel;
     ConfigurationManagement::SpeedConfiguration SpeedForKind1;  // see SelectSpeedConfiguration
     ConfigurationManagement::SpeedConfiguration SpeedForKinds2And3;
@@ -105,6 +105,7 @@ ConfigurationManagement::SpeedConfiguration SelectSpeedConfiguration(const Write
 // (backup/compression/compressing_stream.h) makes zlib's.
 uint32_t GetWriteCompressionLevel(const ArchiveOpenParameters& parameters);
 
+// Whether the client encrypts what it stores. Storages go by `UsePassword` alone.
 bool IsArchivePasswordProtected(const ArchiveOpenParameters& parameters);
 
 // Nothing for the id that is all zero, since archives know no such backup.

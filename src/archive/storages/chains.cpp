@@ -6,6 +6,7 @@
 
 #include "archive/storages/messages.h"
 #include "core/common/error_record.h"
+#include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "core/file/messages.h"
 #include "core/text/base64.h"
@@ -46,18 +47,26 @@ bool MayPass(const Error& error) {
            !error.FindByCode(Messages::FileCorrupted.code);
 }
 
-// A network error can look like one, so one failure alone doesn't tell.
+// Or a damaged inode. A network error can look like one, so one failure alone doesn't tell.
 bool MayBeBadSector(const Error& error) {
     const Error system_error = error.FindByCode(Common::kPosixErrorCode);
-    return system_error ? system_error.GetNumberParameter("code") == EIO
-                        : !!error.FindByCode(Messages::CannotReadFile.code);
+    if (!system_error) return !!error.FindByCode(Messages::CannotReadFile.code);
+    const int64_t code = system_error.GetNumberParameter("code");
+    return code == EIO || code == EBADMSG || code == EUCLEAN;
 }
 
-// It makes no difference whether the stream can't be opened or not be read.
-Error CheckStream(ArchivePlace& place, const String& stream) try {
-    return place.CheckDataIntegrity(stream);
-} catch (const Error& error) {
-    return error;
+// It makes no difference whether the stream can't be opened or not be read. That it isn't there
+// counts when it is said twice: a share may know nothing of a file for a moment.
+Error CheckStream(ArchivePlace& place, const String& stream) {
+    const auto check = [&]() -> Error {
+        try {
+            return place.CheckDataIntegrity(stream);
+        } catch (const Error& error) {
+            return error;
+        }
+    };
+    const Error error = check();
+    return error.FindByCode(Messages::FileNotFound.code) ? check() : error;
 }
 
 }  // namespace
@@ -70,7 +79,8 @@ Error FindDamage(ArchivePlace& place, const String& stream) {
 
 LastChains FindLastChain(ArchivePlace& place, const String& storage, uint32_t mode,
                          const ChainStreamName& get_stream_name,
-                         const ChainStreamNames& get_other_streams) {
+                         const ChainStreamNames& get_other_streams,
+                         const std::function<void(uint64_t chain)>& open) {
     const auto can_read = [&](const String& stream) {
         return place.DoesExist(stream) && !CheckStream(place, stream);
     };
@@ -90,7 +100,8 @@ LastChains FindLastChain(ArchivePlace& place, const String& storage, uint32_t mo
         const String stream = get_stream_name(chain);
         if (!place.DoesExist(stream)) continue;
         // What was noted earlier doesn't count: a network error passes.
-        const Error damage = check(chain, stream);
+        Error damage = check(chain, stream);
+        if (!damage && open) damage = Common::CatchError([&] { open(chain); });
         if (!damage) {
             result.Last = chain;
             break;

@@ -33,9 +33,12 @@ Common::Error FindDamage(ArchivePlace& place, const Common::String& stream);
 // what they write would not know of its backups, ever. Only who begins a new chain does without one
 // that fails again after other streams of it could be read: a bad sector would stop all backups.
 // What can't be one, as denied access or somebody's lock, ends the search with its error.
+//
+// `open` reads what a reader needs of the chain. What it throws is damage, too.
 LastChains FindLastChain(ArchivePlace& place, const Common::String& storage, uint32_t mode,
                          const ChainStreamName& get_stream_name,
-                         const ChainStreamNames& get_other_streams = {});
+                         const ChainStreamNames& get_other_streams = {},
+                         const std::function<void(uint64_t chain)>& open = {});
 
 // Tells the writers of an archive to which chain a new backup belongs: to the newest that one of
 // them has, or with MODE_APPEND_NEW to a new one.

@@ -138,6 +138,8 @@ TEST_F(ChainsTest, ABadSectorStopsNobodyWhoBeginsANewOneButDeniedAccessDoes) {
         {MODE_APPEND_NEW, "chain_2", "chain_2", {}, in_use},
         {MODE_APPEND_NEW, "chain_2", "chain_2", {}, fail_with(EAGAIN)},
         {MODE_APPEND_NEW, "chain_2", "chain_2", 1, fail_with(EIO)},
+        {MODE_APPEND_NEW, "chain_2", "chain_2", 1, fail_with(EBADMSG)},
+        {MODE_APPEND_NEW, "chain_2", "chain_2", 1, fail_with(EUCLEAN)},
         {MODE_APPEND_NEW, "chain_2", "chain_2", {}, Error(Messages::Canceled)},
     };
     for (const auto& c : cases) {
@@ -159,6 +161,33 @@ TEST_F(ChainsTest, ABadSectorStopsNobodyWhoBeginsANewOneButDeniedAccessDoes) {
         EXPECT_EQ(found.Last, c.last);
         EXPECT_EQ(found.Highest, c.last ? std::optional<uint64_t>(2) : std::nullopt);
     }
+}
+
+TEST_F(ChainsTest, OneIsLostOnlyIfItStaysSo) {
+    for (const uint64_t chain : {1, 2}) WriteChain(chain);
+    WriteChainList(*place, u"S.chains", {1, 2});
+    place->Commit(NewGuid(), true);
+    place->Close();
+    String file;
+    for (const String& name : streams->GetNames()) {
+        if (name.find(GetStreamName(2)) != name.npos) file = name;
+        if (name.find(u"_gen") != name.npos) streams->DeleteStream(name);  // files may be missing
+    }
+    const std::string bytes = streams->Load(file);
+    for (const uint32_t mode : {MODE_READ, MODE_APPEND_NEW, MODE_MODIFY})
+        for (const std::string call : {"DoesStreamExist ", "OpenStream "}) {
+            SCOPED_TRACE(call + std::to_string(mode));
+            place = OpenMemoryPlace(streams, mode);
+            int calls = 0;
+            streams->OnCall = [&](const std::string& next) {
+                if (!next.starts_with(call) || next.find("chain_2") == next.npos) return;
+                if (++calls == 1) streams->DeleteStream(file);
+                if (calls == 2) streams->Store(file, bytes);
+            };
+            EXPECT_EQ(FindLastChain(*place, u"S", mode, GetStreamName).Last, 2);
+            streams->OnCall = nullptr;
+            EXPECT_GE(calls, 2);
+        }
 }
 
 TEST_F(ChainsTest, AreActualUntilSomebodyDeletesThem) {

@@ -31,10 +31,11 @@ public:
                            const ArchiveOpenParameters& parameters)
         : resolver_(std::move(resolver)),
           password_(parameters.WriteOptions->ArchiveProtection.Password),
-          is_protected_(IsArchivePasswordProtected(parameters)),
+          is_protected_(parameters.WriteOptions->ArchiveProtection.UsePassword),
           target_{GetWriteCompressionLevel(parameters), {}},
           target_version_(parameters.ArchiveVersion) {
-        if (is_protected_) target_.KeyRecord = parameters.WriteOptions->Backup.EncryptionKeyInfo;
+        if (IsArchivePasswordProtected(parameters))
+            target_.KeyRecord = parameters.WriteOptions->Backup.EncryptionKeyInfo;
     }
 
     void NoteProperties(const PropertyTree& properties) override {

@@ -113,7 +113,8 @@ BunchCache::BunchCache(std::shared_ptr<ArchivePlace> place, std::u16string_view 
       }),
       meta_readers_([this](uint64_t bunch) {
           return std::make_shared<const BunchMetaReader>(
-              place_->OpenForRead(GetMetaStreamName(bunch), STREAM_OLD_FORMAT | STREAM_CACHED),
+              place_->OpenForRead(GetMetaStreamName(bunch),
+                                  STREAM_OLD_FORMAT | STREAM_CACHED | STREAM_COMMITTED),
               password_);
       }),
       blob_readers_([this](uint64_t bunch) {

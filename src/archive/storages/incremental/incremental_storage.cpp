@@ -22,21 +22,27 @@ const StorageVersion kIncrementalVersion{u"Incremental", 1};
 // What the storage's readers share. A chain is a bunch, and the last one knows all backups.
 class OpenedStorage {
 public:
+    // Throws where the last chain doesn't tell what it knows.
     OpenedStorage(const std::shared_ptr<ArchivePlace>& place, std::u16string_view password,
                   uint64_t last_chain)
         : Place(place),
           Bunches(std::make_shared<BunchCache>(place, password)),
           LastChain(last_chain),
           Chains(place, ReadChainList(*place, kIncrementalVersion.Storage + u".chains"),
-                 GetMetaStreamName) {}
+                 GetMetaStreamName),
+          meta_(Bunches->ReadMeta(last_chain)) {}
 
-    const Metadata& GetMeta() const { return meta_.Get(); }
+    const Metadata& GetMeta() const { return meta_; }
 
-    // Null when there is none. Where a clock was wrong the times may overlap: the last one counts.
+    // Null when there is none. Where a clock was wrong the times of several may fit: then it is the
+    // oldest that knew the backup.
     const BunchEntry* FindBunchByTime(int64_t backup_time) const {
+        const BunchEntry* found = nullptr;
         for (const BunchEntry& bunch : GetMeta().Bunches | std::views::reverse)
-            if (bunch.Holds(backup_time)) return &bunch;
-        return nullptr;
+            if (bunch.Holds(backup_time) &&
+                (!found || known_backups_.Get(bunch.Number)->contains(backup_time)))
+                found = &bunch;
+        return found;
     }
 
     const RootItemDescriptor* FindLastRootOfChain() const;
@@ -47,8 +53,32 @@ public:
     mutable ActualChainRegistry Chains;
 
 private:
-    const LazyValue<Metadata> meta_{[this] { return Bunches->ReadMeta(LastChain); }};
+    std::shared_ptr<const BackupTimes> FindKnownBackups(uint64_t bunch) const;
+
+    const Metadata meta_;
+    const CachingRegistry<uint64_t, std::shared_ptr<const BackupTimes>> known_backups_{
+        [this](uint64_t bunch) { return FindKnownBackups(bunch); }};
 };
+
+// The backups that were there when a bunch, which isn't the last, was written: its own index has
+// them. Where that is lost they are those before the first one of the next bunch, since backups are
+// listed as they were written.
+std::shared_ptr<const BackupTimes> OpenedStorage::FindKnownBackups(uint64_t bunch) const {
+    std::vector<RootItemDescriptor> backups;
+    try {
+        backups = Bunches->ReadMeta(bunch).Roots;
+    } catch (const Common::Error& error) {
+        Common::TraceErrorAtLevel3(error);
+        const auto next = std::next(std::ranges::find(meta_.Bunches, bunch, &BunchEntry::Number));
+        const auto end = std::ranges::find_if(meta_.Roots, [&](const RootItemDescriptor& backup) {
+            return backup.Item.BackupTime == next->FirstTime;
+        });
+        backups.assign(meta_.Roots.begin(), end);
+    }
+    const auto times = std::make_shared<BackupTimes>();
+    for (const RootItemDescriptor& backup : backups) times->insert(backup.Item.BackupTime);
+    return times;
+}
 
 const RootItemDescriptor* OpenedStorage::FindLastRootOfChain() const {
     const auto& [bunches, roots] = GetMeta();
@@ -206,13 +236,14 @@ ItemStorage OpenIncrementalStorage(const std::shared_ptr<ArchivePlace>& place,
         Common::TraceErrorAtLevel3(kIncrementalVersion.MakeUnsupportedError(version));
         return storage;
     }
-    // What can't be read just now is no reason to refuse a writer: this storage gets none.
-    const auto chain =
-        FindLastChain(*place, kIncrementalVersion.Storage, MODE_READ, GetMetaStreamName).Last;
-    if (!chain) return storage;
     const auto& options = parameters.ReadOptions;
-    storage.Reader = std::make_shared<IncrementalStorageReader>(std::make_shared<OpenedStorage>(
-        place, options ? std::u16string_view(options->Password) : std::u16string_view(), *chain));
+    const auto open = [&](uint64_t chain) {
+        storage.Reader = std::make_shared<IncrementalStorageReader>(std::make_shared<OpenedStorage>(
+            place, options ? std::u16string_view(options->Password) : std::u16string_view(),
+            chain));
+    };
+    // What can't be read just now is no reason to refuse a writer: this storage gets none.
+    FindLastChain(*place, kIncrementalVersion.Storage, MODE_READ, GetMetaStreamName, {}, open);
     return storage;
 }
 

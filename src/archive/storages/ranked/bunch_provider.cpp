@@ -89,7 +89,8 @@ WritableBunchAccess BunchProvider::GetWritableBunch(uint64_t bunch) {
     const WritableBunchAccess writable{access,
                                        std::make_shared<VizOdiziv::ItemsBuffer>(
                                            access.Databases->GetConnection(), kItemsInTransaction),
-                                       CreateMultiFilePositionalWriter(place_, bunch)};
+                                       CreateMultiFilePositionalWriter(place_, bunch),
+                                       std::make_shared<ReferableBackups>()};
     return writable_bunches_.emplace(bunch, writable).first->second;
 }
 

@@ -17,9 +17,28 @@ struct BunchAccess {
     std::shared_ptr<const ItemReadingDatabases> Items;  // the databases by their ranks
 };
 
+// Those to which new items may refer: clients remember items of some that are gone. Any thread may
+// use it.
+class ReferableBackups {
+public:
+    void Add(int64_t time) {
+        const std::lock_guard guard(mutex_);
+        times_.insert(time);
+    }
+    bool Contain(int64_t time) {
+        const std::lock_guard guard(mutex_);
+        return times_.contains(time);
+    }
+
+private:
+    std::mutex mutex_;
+    std::set<int64_t> times_{0};  // which stands for any
+};
+
 struct WritableBunchAccess : BunchAccess {
     std::shared_ptr<VizOdiziv::ItemsBuffer> ItemsBuffer;
     std::shared_ptr<PositionalWriter> BlobWriter;
+    std::shared_ptr<VizOdiziv::ReferableBackups> ReferableBackups;
 };
 
 // Gives what belongs to a bunch. Those that were used last stay open, and those that are being

@@ -5,6 +5,7 @@
 #include "archive/places/stream_names.h"
 #include "archive/storages/ranked/bunches.h"
 #include "archive/storages/ranked/messages.h"
+#include "core/common/tracing.h"
 #include "io/streams/forward_only_streams.h"
 #include "tasks/messages.h"
 
@@ -46,6 +47,8 @@ public:
     }
     void AddChildReference(const ItemUid& uid) override {
         EnsureOpen();
+        if (!bunch_->ReferableBackups->Contain(uid.BackupTime))
+            throw Error(Messages::ItemNotResolved, uid.FullPath);
         header_->AddChildReference(uid);
     }
     void RemoveChild(const String&) override {}  // what is written stays
@@ -123,11 +126,19 @@ public:
           main_database_(main_database),
           bunch_number_(bunch),
           resolver_(resolver),
-          archive_version_(archive_version) {}
+          archive_version_(archive_version) {
+        const auto archive = resolver_->GetRoot();
+        if (!archive) return;
+        Common::TraceExceptionOf([&] {  // a backup without references needs none of them
+            for (const auto item = archive->GetChildren(); item->IsValid(); item->MoveNext())
+                bunch_->ReferableBackups->Add(item->GetValue()->GetUid().BackupTime);
+        });
+    }
 
     std::shared_ptr<ItemWriter> CreateChild(uint32_t rank, const ItemUid& uid) override {
         if (is_closed_) throw Error(Messages::ObjectInvalid);
         backup_times_.insert(uid.BackupTime);
+        bunch_->ReferableBackups->Add(uid.BackupTime);
         const auto databases = std::make_shared<ItemWritingDatabaseProvider>(
             bunch_->Databases, resolver_->GetPropertyNameEncoder(), archive_version_);
         return std::make_shared<LayoutItemWriter>(

@@ -6,6 +6,7 @@
 #include "archive/places/stream_names.h"
 #include "archive/storages/ranked/db/sqlite_error.h"
 #include "archive/storages/ranked/local_disk_full.h"
+#include "backup/error_codes.h"
 #include "core/common/error_record.h"
 #include "core/file/messages.h"
 #include "core/text/format.h"
@@ -24,9 +25,13 @@ bool IsDatabaseDamage(const Error& error) {
     const Error search = error.FindByCode(Messages::CannotSeekFile.code);
     if (search.FindByCode(Common::kPosixErrorCode)) return false;
     constexpr uint32_t codes[] = {
-        Messages::FileNotFound.code,        Messages::StreamNotFound.code,
-        Messages::FileCorrupted.code,       Messages::StreamSignatureInvalid.code,
-        Messages::StreamHeaderInvalid.code, Messages::CannotSeekFile.code,
+        Messages::FileNotFound.code,
+        Messages::StreamNotFound.code,
+        Messages::FileCorrupted.code,
+        Messages::StreamSignatureInvalid.code,
+        Messages::StreamHeaderInvalid.code,
+        Messages::CannotSeekFile.code,
+        kInvalidStreamData,
     };
     return std::ranges::any_of(codes, [&](uint32_t code) { return !!error.FindByCode(code); });
 }

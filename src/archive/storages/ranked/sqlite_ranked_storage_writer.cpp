@@ -86,23 +86,29 @@ std::optional<String> PrepareLayout1(const std::shared_ptr<ArchivePlace>& place,
     return {};
 }
 
-// The place of the databases 1 to 3, which are encrypted in a protected storage: all or none.
+// The place of the databases 1 to 3, which are encrypted in a protected storage: all or none. That
+// takes a cipher, also where a client asks for none.
 std::shared_ptr<ArchivePlace> OpenDatabasesPlace(const std::shared_ptr<ArchivePlace>& place,
                                                  uint32_t mode,
                                                  const ArchiveOpenParameters& parameters) {
     const bool is_protected =
         place->FindStorageProperty(kSqliteRankedEncryptionProperty).has_value();
-    if (!IsArchivePasswordProtected(parameters)) {
+    const ArchiveProtectionConfiguration protection =
+        parameters.WriteOptions.value_or(WriteOptions()).ArchiveProtection;
+    if (!protection.UsePassword) {
         if (is_protected) throw Error(Messages::PasswordRequired);
         return place;
     }
     if (!is_protected) {
         if (!IsAppendMode(mode)) return place;
-        if (!ReadListedBunches(*place).empty()) throw Error(Messages::OperationNotSupported);
+        if (!ReadListedBunches(*place).empty()) {
+            if (protection.Algorithm == 0) return place;  // as such archives began
+            throw Error(Messages::OperationNotSupported);
+        }
         place->SetStorageProperty(kSqliteRankedEncryptionProperty, u"");
     }
-    const ArchiveProtectionConfiguration& protection = parameters.WriteOptions->ArchiveProtection;
-    return CreateEncryptingArchivePlace(place, protection.Password, protection.Algorithm);
+    return CreateEncryptingArchivePlace(place, protection.Password,
+                                        std::max(1u, protection.Algorithm));
 }
 
 // A copy of the newest main database, or a new one.
@@ -248,15 +254,20 @@ std::shared_ptr<ItemWriter> SqliteRankedStorageWriter::OpenRoot(
                                         resolver, archive_version_);
 }
 
-// Nobody else could open a bunch with a mistyped one. What goes into an old one shows it anyway.
+// Nobody else could open a bunch with a mistyped one. What goes into an old one shows it anyway. A
+// bunch that can't be read leaves the answer to older ones.
 void SqliteRankedStorageWriter::CheckPassword() {
-    bool is_wrong = false;
+    Error failure;
     for (const uint64_t bunch : ReadBunchList(*place_, main_database_) | std::views::reverse) {
-        const auto can_open = CanOpenBunch(bunch, *place_, *bunches_);
-        if (can_open == true) return;
-        is_wrong |= can_open.has_value();
+        try {
+            const auto can_open = CanOpenBunch(bunch, *place_, *bunches_);
+            if (can_open == true) return;
+            if (can_open == false && !failure) failure = Error(Messages::WrongPassword);
+        } catch (const Error& error) {
+            failure = error;
+        }
     }
-    if (is_wrong) throw Error(Messages::WrongPassword);
+    Common::ThrowIfError(failure);
 }
 
 // A lost database would be made anew, and a damaged one stored as a sound one.

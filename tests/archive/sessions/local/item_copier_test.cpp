@@ -157,6 +157,11 @@ TEST_F(ItemCopier, GoesByWhatTheNewBackupTellsOfItself) {
     EXPECT_EQ(ThrownError([&] { copy(*copier, 3); }).GetCode(), Messages::ItemNotResolved.code)
         << "the archive is protected";
 
+    ArchiveOpenParameters without_cipher = MakeParameters(2, key);
+    without_cipher.WriteOptions->ArchiveProtection.Algorithm = 0;
+    copier = CreateBlobAdaptingItemCopier(resolver_, without_cipher);
+    EXPECT_EQ(ThrownError([&] { copy(*copier, 3); }).GetCode(), Messages::ItemNotResolved.code);
+
     copier = create();
     copier->NoteProperties(encrypted);
     EXPECT_EQ(ReadFile(copy(*copier, 1), 0, key.Key), kContent);

@@ -54,6 +54,13 @@ protected:
         return DescribeItem(*resolver->GetRoot());
     }
 
+    String FindFile(const String& stream) {
+        for (const String& name : streams->GetNames())
+            if (name.find(stream) != name.npos) return name;
+        ADD_FAILURE() << Common::Utf8FromUtf16(stream);
+        return {};
+    }
+
     const std::shared_ptr<MemoryStreams> streams = std::make_shared<MemoryStreams>();
     const std::shared_ptr<ItemByUidFinder> finder = std::make_shared<ItemByUidFinder>();
     std::shared_ptr<LinkResolver> resolver;
@@ -179,13 +186,47 @@ TEST_F(IncrementalStorageTest, SeveralThreadsReadAtOnce) {
 
 TEST_F(IncrementalStorageTest, MakesDoWithAnOlderChain) {
     Write({}, kChains);
-    for (const String& name : streams->GetNames()) {
-        if (name.find(u"bunch_4_incr_meta") == name.npos) continue;
-        std::string bytes = streams->Load(name);
-        bytes[10] ^= 1;
-        streams->Store(name, bytes);
+    const String file = FindFile(u"bunch_4_incr_meta");
+    const std::string bytes = streams->Load(file);
+    streams->Store(file, bytes + std::string(5000, '\0'));  // as recovery tools leave it
+    EXPECT_EQ(Describe({Open()}),
+              DescribeBackups({MakeTree(10), MakeTree(11, 10), MakeTree(20, 11)}));
+
+    const std::string older = DescribeBackups(std::vector{MakeTree(10), MakeTree(11, 10)});
+    std::string damaged = bytes;
+    damaged[10] ^= 1;
+    streams->Store(file, damaged);
+    EXPECT_EQ(Describe({Open()}), older);
+
+    IncrementalArchiveWriter writer({});
+    writer.ChangeMeta = [is_last = false](const std::string& meta) mutable {
+        return std::exchange(is_last, true) ? meta + "damage with the right checksum" : meta;
+    };
+    Write(writer, kChains);
+    EXPECT_EQ(Describe({Open()}), older);
+}
+
+TEST_F(IncrementalStorageTest, FindsTheChainsOfBackupsAfterAClockWentBack) {
+    const std::vector<IncrementalChain> chains{{1, {MakeTree(10), MakeTree(40)}},
+                                               {2, {MakeTree(20), MakeTree(25), MakeTree(50)}},
+                                               {3, {MakeTree(30), MakeTree(60)}}};
+    Write({}, chains);
+    const auto describe_without = [&](uint64_t deleted) {
+        std::vector<TreeItem> backups;
+        for (const IncrementalChain& chain : chains)
+            if (chain.Number != deleted)
+                backups.insert(backups.end(), chain.Backups.begin(), chain.Backups.end());
+        return DescribeBackups(backups);
+    };
+    EXPECT_EQ(Describe({Open()}), describe_without(0));
+    streams->DeleteStream(FindFile(u"_gen"));  // files may be missing
+    for (const uint64_t deleted : {1, 2, 3}) {
+        const String file = FindFile(GetBunchStreamName(deleted, u"incr_meta"));
+        const std::string bytes = streams->Load(file);
+        streams->DeleteStream(file);
+        EXPECT_EQ(Describe({Open()}), describe_without(deleted)) << deleted;
+        streams->Store(file, bytes);
     }
-    EXPECT_EQ(Describe({Open()}), DescribeBackups(std::vector{MakeTree(10), MakeTree(11, 10)}));
 }
 
 TEST_F(IncrementalStorageTest, EncryptedItemsNeedThePassword) {
@@ -252,7 +293,7 @@ TEST_F(IncrementalStorageTest, DamagedRecordsAreErrorsAtWorst) {
             return meta.substr(0, position);
         };
         Write(writer, {{1, {MakeTree(10)}}});
-        EXPECT_TRUE(ThrownError([&] { Describe({Open()}); })) << "cut at " << position;
+        EXPECT_EQ(Open(), nullptr) << "cut at " << position;
 
         writer = IncrementalArchiveWriter({});
         writer.ChangeMeta = [&](std::string meta) {
@@ -260,7 +301,8 @@ TEST_F(IncrementalStorageTest, DamagedRecordsAreErrorsAtWorst) {
             return meta;
         };
         Write(writer, {{1, {MakeTree(10)}}});
-        ThrownError([&] { Describe({Open()}); });  // names and values have no checksum
+        if (const auto reader = Open())  // names and values have no checksum
+            ThrownError([&] { Describe({reader}); });
     }
 }
 

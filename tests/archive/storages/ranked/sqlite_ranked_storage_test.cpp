@@ -358,6 +358,40 @@ TEST_F(SqliteRankedStorage, BeginsAnewBehindABadSector) {
     EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{3, 4}));
 }
 
+TEST_F(SqliteRankedStorage, KeepsAChainThatIsMissingForAMoment) {
+    bool was_reached = true;
+    for (int moment = 0; was_reached; ++moment) {
+        SCOPED_TRACE(moment);
+        streams_ = std::make_shared<MemoryStreams>();
+        for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
+        DeleteFile(u"_gen");  // files may be missing
+        const String file = FindFile(u"bunch_2_rank_0");
+        const std::string bytes = streams_->Load(file);
+        was_reached = false;
+        const auto miss_once = [&](const auto& work) {
+            streams_->OnCall = [&, calls = 0, is_missing = false](const std::string& call) mutable {
+                if (std::exchange(is_missing, false)) streams_->Store(file, bytes);
+                const bool asks = call.starts_with("OpenStream") || call.starts_with("DoesStream");
+                if (!asks || call.find("bunch_2_rank_0") == call.npos || calls++ != moment) return;
+                streams_->DeleteStream(file);
+                was_reached = is_missing = true;
+            };
+            const Error error = ThrownError(work);
+            streams_->OnCall = nullptr;
+            streams_->Store(file, bytes);  // it may have been the last call
+            return error;
+        };
+        BackupTimes expected{1, 2, 3};
+        if (miss_once([&] { Common::ThrowIfError(Backup(3, MODE_APPEND_NEW)); })) expected.erase(3);
+        ASSERT_EQ(Describe(), DescribeBackups(expected));
+
+        if (expected.contains(3)) Delete({3});
+        BackupTimes deleted{2};
+        miss_once([&] { deleted = Delete({2}); });
+        EXPECT_EQ(deleted, BackupTimes{2});
+    }
+}
+
 TEST_F(SqliteRankedStorage, DoesWithoutTheNewestMainDatabase) {
     for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
     DeleteFile(u"bunch_2_rank_0");
@@ -545,6 +579,25 @@ TEST_F(SqliteRankedStorage, RefusesABackupWhoseReferencesAreDeletedMeanwhile) {
     }
 }
 
+// As a client has them who remembers an earlier session.
+TEST_F(SqliteRankedStorage, RefusesReferencesToBackupsThatAreGone) {
+    for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW));
+    EXPECT_EQ(Delete({1}), BackupTimes{1});
+    TreeItem backup = MakeBackup(3);
+    const auto write = [&](int64_t referenced) {
+        backup.Children.push_back({.Uid = {u"Session/file", 0, referenced}, .IsReference = true});
+        return ThrownError([&] {
+            StorageSession session(Open(MODE_APPEND_NEW), MODE_APPEND_NEW);
+            session.Write(MakeBackup(4));
+            session.Write(backup);
+            session.Commit();
+        });
+    };
+    EXPECT_FALSE(write(2));
+    backup = MakeBackup(5);
+    EXPECT_EQ(write(1).GetCode(), 0x165000Cu);
+}
+
 // ---- Wrong clocks
 
 // One that goes back twice leaves times that fit both chains: the first two histories have the same
@@ -660,6 +713,17 @@ TEST_F(SqliteRankedStorage, EncryptsAllBunchesOrNone) {
     EXPECT_EQ(Backup(3, MODE_APPEND_NEW, with_password).GetCode(), 0x15D0016u);
     EXPECT_EQ(Delete({1}, with_password), BackupTimes{1});
     EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2}));
+
+    // Who asks for a password without a cipher goes on in the archive, but begins none like it.
+    ArchiveOpenParameters without_cipher = with_password;
+    without_cipher.WriteOptions->ArchiveProtection.Algorithm = 0;
+    ASSERT_FALSE(Backup(3, MODE_APPEND_NEW, without_cipher));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{2, 3}));
+    streams_ = std::make_shared<MemoryStreams>();
+    ASSERT_FALSE(Backup(1, MODE_APPEND, without_cipher));
+    EXPECT_EQ(ReadStream(*Open(MODE_READ), u"bunch_1_rank_1_meta.sqlite").find("file"),
+              std::string::npos);
+    EXPECT_EQ(Describe(with_password), DescribeBackups(BackupTimes{1}));
 }
 
 TEST_F(SqliteRankedStorage, TakesNoMistypedPassword) {
@@ -696,6 +760,34 @@ TEST_F(SqliteRankedStorage, TakesNoMistypedPassword) {
     EXPECT_EQ(Delete({1}, wrong), BackupTimes()) << "the third may need it";
     EXPECT_EQ(Delete({1}, right), BackupTimes{1});
     EXPECT_EQ(Delete({2}, right), BackupTimes{2});
+}
+
+TEST_F(SqliteRankedStorage, DoesWithoutAProtectedChainThatCannotBeRead) {
+    const ArchiveOpenParameters right = WithPassword(u"secret");
+    for (const int64_t time : {1, 2}) ASSERT_FALSE(Backup(time, MODE_APPEND_NEW, right));
+    const String file = FindFile(u"bunch_2_rank_1_meta");
+    const std::string bytes = streams_->Load(file);
+    const size_t trailer_end = bytes.rfind("\xC6\xEB\x42\xF7") + 4;
+    for (const size_t distance : {1, 37}) {  // the signature, and the size of the key record
+        SCOPED_TRACE(distance);
+        std::string damaged = bytes;
+        damaged[trailer_end - distance] ^= 0x40;
+        streams_->Store(file, damaged);
+        const StorageSession session(Open(MODE_MODIFY), MODE_MODIFY, right);
+        const DeletionPlan plan{{1, {1}}};
+        EXPECT_EQ(session.GetStorage().Reader->KeepFullyCoveredChains(plan), plan);
+    }
+    streams_->Store(file, bytes);
+
+    streams_->OnCall = [](const std::string& call) {
+        if (call.starts_with("Read") && call.find("bunch_2") != call.npos &&
+            call.find("rank_0") == call.npos)
+            throw Common::AddPosixError(Error(Messages::CannotReadFile), EIO);
+    };
+    EXPECT_TRUE(Backup(3, MODE_APPEND_NEW, WithPassword(u"sercet")));
+    EXPECT_FALSE(Backup(3, MODE_APPEND_NEW, right));
+    EXPECT_EQ(Delete({2, 3}, right), (BackupTimes{2, 3}));
+    EXPECT_EQ(Describe(right), DescribeBackups(BackupTimes{1}));
 }
 
 // One database serves all bunches, and a property has its name.
