@@ -107,7 +107,7 @@ public:
 
     void ProcessEvent(const Core::NamedTexts& event, uint32_t& answer,
                       Core::NamedTexts& response) override {
-        if (operation_)
+        if (operation_)  // this object may have gone when the agent has the answer
             return Common::ThrowIfError(operation_->context.HandleEvent(event, answer, response));
         answer = 1;
         response.clear();

@@ -62,7 +62,8 @@ public:
     virtual std::shared_ptr<Canceller> GetCanceller() = 0;
 
     // Asks whoever can decide on the event, and waits for the answer and the response. Throws when
-    // nobody could be asked.
+    // nobody could be asked. The context may be destroyed meanwhile: the operation may end before
+    // he answers.
     virtual void ProcessEvent(const Core::NamedTexts& event, uint32_t& answer,
                               Core::NamedTexts& response) = 0;
 

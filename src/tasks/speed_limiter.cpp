@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <optional>
-#include <thread>
 
 namespace RemotingUtils {
 namespace {
@@ -39,12 +38,12 @@ public:
         AddToWindow(bytes);
     }
 
-    void Throttle() override {
-        if (limit_ == 0) return;
+    milliseconds Throttle() override {
+        if (limit_ == 0) return {};
         const uint64_t limit = GetEffectiveLimit();
         if (measured_speed_ > limit) pause_ += kPauseStep;
         if (measured_speed_ < limit) pause_ = std::max(pause_, kPauseStep) - kPauseStep;
-        if (pause_.count() != 0) std::this_thread::sleep_for(pause_);
+        return pause_;
     }
 
 private:

@@ -9,7 +9,7 @@ namespace RemotingUtils {
 // Slows a row of transfers down to a limit, by a pause before each of them that grows while they
 // are too fast and shrinks while they are too slow. For one thread at a time.
 //
-//     limiter.Throttle();
+//     Sleep(limiter.Throttle());
 //     limiter.BeginTransfer();
 //     Send(request);
 //     limiter.EndTransfer(request.size());
@@ -22,7 +22,9 @@ public:
     // transfers themselves reach. 0, as at the start: no limit.
     virtual void SetSpeedLimit(int64_t limit) = 0;
 
-    virtual void Throttle() = 0;  // sleeps
+    // The pause to make before the next transfer.
+    virtual std::chrono::milliseconds Throttle() = 0;
+
     virtual ~SpeedLimitator() = default;
 };
 

@@ -83,6 +83,11 @@ void ArchiveAgent::Forget() {
     bridges_.clear();
 }
 
+void ArchiveAgent::Disconnect() {
+    const std::lock_guard lock(mutex_);
+    for (const Client& client : clients_) client.connection->Close();
+}
+
 std::pair<uint32_t, Core::NamedTexts> ArchiveAgent::AskClient(const Core::NamedTexts& event) {
     std::unique_lock lock(mutex_);
     answer_ = {};

@@ -24,7 +24,8 @@ public:
     Connectivity::AgentConnectionArguments GetArguments() const;
     void Serve(std::shared_ptr<Network::StreamSocket> stream);
 
-    void Forget();  // all clients, as after a restart
+    void Forget();      // all clients, as after a restart
+    void Disconnect();  // all clients, who may come again
 
     // Has the newest client asked about an event, and waits for the answer.
     std::pair<uint32_t, Core::NamedTexts> AskClient(const Core::NamedTexts& event);

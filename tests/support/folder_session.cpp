@@ -23,8 +23,8 @@
 #include "backup/crypt/crypt_with_password.h"
 #include "backup/crypt/genkey.h"
 #include "core/common/exception.h"
+#include "core/file/file_name_encoding.h"
 #include "core/file/posix_descriptor.h"
-#include "core/text/strict_utf8.h"
 #include "platform/agent/folder_location.h"
 #include "support/folder_locks.h"
 
@@ -33,6 +33,9 @@ namespace {
 
 namespace fs = std::filesystem;
 using Common::String;
+
+// Its children are the files. References below the backup itself would show their names to anybody.
+constexpr char16_t kTopFolder[] = u"files", kTopFolderPath[] = u"Session/files";
 
 constexpr uint32_t kFileRank = 1;
 constexpr uint8_t kContentTag = 1;
@@ -43,35 +46,41 @@ constexpr uint64_t kLargeFile = 4 << 20;  // is written piece by piece
 
 class FolderPlaces final : public ArchivePlaceAccessorFactory {
 public:
-    explicit FolderPlaces(fs::path folder) : folder_(std::move(folder)) {}
+    FolderPlaces(fs::path folder, bool is_online)
+        : folder_(std::move(folder)), is_online_(is_online) {}
 
     std::unique_ptr<ArchivePlaceAccessor> CreateAccessor() override {
-        return std::make_unique<Accessor>(folder_);
+        return std::make_unique<Accessor>(folder_, is_online_);
     }
 
 private:
     struct Accessor final : ArchivePlaceAccessor {
-        explicit Accessor(const fs::path& folder) : Folder(folder) {}
+        Accessor(const fs::path& folder, bool is_online) : Folder(folder), IsOnline(is_online) {}
 
         std::unique_ptr<ArchivePlace> Open(
             const String& name, uint32_t mode, const ArchiveOpenParameters&,
             const std::shared_ptr<Canceller>& canceller,
             const std::shared_ptr<ArchiveManagement::RealArchiveDeleter>&) override {
-            const std::shared_ptr streams =
-                CreateLocationStreamAccessor(OpenFolderLocation(Folder), {});
+            auto location = OpenFolderLocation(Folder, IsOnline);
+            Backup::BackupOptions options;
+            options.IsNewFormat = HasOpenModeFlag(mode);
+            location->SetBackupOptions(options);
+            const std::shared_ptr streams = CreateLocationStreamAccessor(std::move(location), {});
             auto lock = CreateArchiveSpinLock(FolderLocks(Folder).CreateLock(name), canceller, 5);
             lock->Lock(IsReadMode(mode) ? READ_LOCK : WRITE_LOCK);
             if (HasOpenModeFlag(mode))
                 return CreateRawStreamArchivePlace(OpenAppArchiveData(name, streams, false),
-                                                   streams, nullptr, std::move(lock), mode, false,
-                                                   nullptr);
+                                                   streams, nullptr, std::move(lock), mode,
+                                                   IsOnline, nullptr);
             return CreateMappingArchivePlace(OpenAppArchiveData(name, streams, false), name,
                                              streams, std::move(lock), mode);
         }
         const fs::path Folder;
+        const bool IsOnline;
     };
 
     const fs::path folder_;
+    const bool is_online_;
 };
 
 // ---- Files
@@ -107,7 +116,7 @@ public:
     FolderWriter(ArchiveSession& session, const FolderBackup& backup) : time_(backup.Time) {
         if (!backup.Previous) return;
         const auto items = session.SelectItems({{{.What = {.BackupTime = backup.Previous,
-                                                           .Path = kSessionItemName,
+                                                           .Path = kTopFolderPath,
                                                            .Traversal = TraversalKind::Descendants},
                                                   .Where = {}}}});
         for (; items->IsValid(); items->MoveNext()) {
@@ -123,7 +132,7 @@ public:
     void AddFolder(const std::shared_ptr<ItemWriter>& writer, const String& item_path,
                    const fs::path& folder) {
         for (const auto& entry : fs::directory_iterator(folder)) {
-            const String name = Common::ConvertFromUtf8(entry.path().filename());
+            const String name = Common::FromFileSystemName(entry.path().filename());
             const String path = PathBuilder(item_path).GetChildPath(name);
             struct stat status;
             if (lstat(entry.path().c_str(), &status) != 0)
@@ -138,7 +147,7 @@ public:
                 AddFolder(child, path, entry.path());
                 folders_.push_back(child);
             } else if (S_ISLNK(status.st_mode)) {
-                properties["Target"] = fs::read_symlink(entry.path()).string();
+                properties["Target"] = Common::FromFileSystemName(fs::read_symlink(entry.path()));
                 writer->AddChild({kFileRank, {name, 0, time_}, {{kFileRank, properties}}});
             } else {
                 properties["Size"] = uint64_t(status.st_size);
@@ -272,7 +281,15 @@ void WriteFile(const fs::path& file, const DataReader& item) {
 std::shared_ptr<ArchiveSession> OpenFolderSession(const fs::path& archive, uint32_t mode,
                                                   const ArchiveOpenParameters& parameters,
                                                   std::shared_ptr<Canceller> canceller) {
-    return CreateLocalArchiveSession(std::make_shared<FolderPlaces>(archive),
+    return CreateLocalArchiveSession(std::make_shared<FolderPlaces>(archive, false),
+                                     CreateStandardStorageFactory(), u"site", mode, parameters,
+                                     std::move(canceller));
+}
+
+std::shared_ptr<ArchiveSession> OpenOnlineFolderSession(const fs::path& archive, uint32_t mode,
+                                                        const ArchiveOpenParameters& parameters,
+                                                        std::shared_ptr<Canceller> canceller) {
+    return CreateLocalArchiveSession(std::make_shared<FolderPlaces>(archive, true),
                                      CreateStandardStorageFactory(), u"site", mode, parameters,
                                      std::move(canceller));
 }
@@ -316,14 +333,17 @@ void BackUpFolder(ArchiveSession& session, const fs::path& folder, const FolderB
                           {{"ArchiveSessionInfo", EncodeArchiveSessionInfo(info)},
                            {"BackupTime", uint64_t(backup.Time)}});
 
-    folder_writer.AddFolder(writer, kSessionItemName, folder);
+    const auto files = writer->CreateChild(kFileRank, {kTopFolder, 0, backup.Time});
+    folder_writer.AddFolder(files, kTopFolderPath, folder);
     folder_writer.WriteFiles(backup);
+    files->Close();
     item->Close();
     root->Close();
 }
 
 void RestoreFolder(ArchiveSession& session, int64_t backup_time, const fs::path& folder,
                    size_t threads) {
+    GetArchiveItem(session, kTopFolderPath, 0, backup_time);  // a query below it would find nothing
     std::mutex mutex;
     std::exception_ptr error;
     const auto try_to = [&](const auto& work) {
@@ -341,7 +361,7 @@ void RestoreFolder(ArchiveSession& session, int64_t backup_time, const fs::path&
         fs::path file = folder;
         const String item_path = items.GetUid().FullPath;
         const auto steps = SplitPath(item_path);
-        for (size_t i = 1; i < steps.size(); ++i) file /= Common::Utf8FromUtf16(steps[i].Name);
+        for (size_t i = 2; i < steps.size(); ++i) file /= Common::ToFileSystemName(steps[i].Name);
 
         const std::shared_ptr<DataReader> item = items.GetDataReader();
         const PropertyTree properties = ReadItemProperties(*item, kFileRank);
@@ -349,13 +369,14 @@ void RestoreFolder(ArchiveSession& session, int64_t backup_time, const fs::path&
         if (S_ISDIR(mode))
             fs::create_directory(file);
         else if (S_ISLNK(mode))
-            fs::create_symlink(GetTreeProperty<std::string>(properties, "Target"), file);
+            fs::create_symlink(
+                Common::ToFileSystemName(GetTreeProperty<String>(properties, "Target")), file);
         else
             files.emplace_back(std::move(file), backups.Decode(item, items.GetUid().BackupTime));
     };
     try_to([&] {
         const auto items = session.SelectItems({{{.What = {.BackupTime = backup_time,
-                                                           .Path = kSessionItemName,
+                                                           .Path = kTopFolderPath,
                                                            .Traversal = TraversalKind::Descendants},
                                                   .Where = {}}}});
         for (; items->IsValid(); items->MoveNext()) try_to([&] { restore(*items); });

@@ -50,6 +50,9 @@ public:
     virtual bool CheckItems(const BackupTimes& backups) = 0;
     virtual bool Check() = 0;
     virtual bool ReplicateItems(const std::vector<ItemUid>& items) = 0;
+
+    // Another agent may heed these. On archives that this process opens they have no effect: there
+    // the limit is that of the write options.
     virtual void SetWriteSpeed(uint32_t speed) = 0;
     virtual void SetWriteSpeedPercent(uint32_t percent) = 0;
 

@@ -6,6 +6,7 @@
 #include "archive/sessions/local/local_session_bridge.h"
 #include "archive/sessions/remote/agent_connection.h"
 #include "archive/sessions/remote/remote_bridge.h"
+#include "backup/speed_config.h"
 #include "core/common/exception.h"
 #include "core/uri/uri.h"
 
@@ -41,21 +42,28 @@ std::shared_ptr<ArchiveSession> CreateRemoteArchiveSession(
     uint32_t mode, ArchiveOpenParameters parameters, std::shared_ptr<Canceller> canceller,
     std::shared_ptr<ExecutionContextProvider> contexts) {
     ExecutorSettings settings;
+    SpeedConfiguration speed;
     if (IsReadMode(mode) && parameters.ReadOptions)
         settings.ErrorHandling = parameters.ReadOptions->ErrorHandling;
     if (parameters.WriteOptions) {
         if (!IsReadMode(mode)) settings.ErrorHandling = parameters.WriteOptions->ErrorHandling;
-        settings.Speed = SelectSpeedConfiguration(*parameters.WriteOptions, kAnotherAgent);
+        speed = SelectSpeedConfiguration(*parameters.WriteOptions, kAnotherAgent);
     }
-    if (const auto limit = GetBatchSizeLimit(settings.Speed))
+    if (const auto limit = GetBatchSizeLimit(speed))
         SetBackupBatchSizeLimit(parameters.SessionOptions, *limit);
+    // The session's own threads have no user whom they could ask.
+    std::shared_ptr<GenericExecutionContext> context;
+    contexts->Generate(context);
     auto executor = CreateReconnectingRequestExecutor(
         [agent, timeout = settings.ConnectionTimeout] {
             return ConnectToAgentServer(agent, timeout);
         },
-        settings, *canceller, std::move(contexts));
-    return CreateSimpleArchiveSession(CreateRemoteSessionBridge(std::move(executor)), archive_name,
-                                      mode, parameters, std::move(canceller));
+        settings, *canceller, std::move(context));
+    auto limiter = RemotingUtils::CreateSpeedLimitator();
+    limiter->SetSpeedLimit(Backup::Utils::GetSpeedLimit(speed));
+    return CreateSimpleArchiveSession(
+        CreateRemoteSessionBridge(std::move(executor), std::move(limiter)), archive_name, mode,
+        parameters, std::move(canceller));
 }
 
 std::shared_ptr<ArchiveSession> OpenArchiveSession(

@@ -16,7 +16,8 @@ std::shared_ptr<ArchiveSession> CreateLocalArchiveSession(
     uint32_t mode, const ArchiveOpenParameters& parameters, std::shared_ptr<Canceller> canceller);
 
 // An archive that another agent serves, by the name under which that one knows it. Connects at
-// once.
+// once. Questions go to the user of the operation for which the calling thread works; the session
+// must not outlive it.
 std::shared_ptr<ArchiveSession> CreateRemoteArchiveSession(
     const Connectivity::AgentConnectionArguments& agent, const Common::String& archive_name,
     uint32_t mode, ArchiveOpenParameters parameters, std::shared_ptr<Canceller> canceller,

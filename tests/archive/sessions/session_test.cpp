@@ -6,6 +6,7 @@
 
 #include "archive/items/open_parameters.h"
 #include "archive/places/archive_place.h"
+#include "archive/sessions/client/messages.h"
 #include "archive/sessions/local/messages.h"
 #include "archive/storages/messages.h"
 #include "core/file/messages.h"
@@ -50,6 +51,11 @@ const auto g_tested_archives = testing::Values(
     TestedArchive{"RankedInAFolder", &OpenFolderSession},
     TestedArchive{"ArchiveFormatInAFolder", &OpenFolderSession, MODE_FLAG_NEW_FORMAT, u"Archive2"},
     TestedArchive{"RankedOnAnotherAgent", &OpenRemoteFolderSession});
+
+// For cases in which the copies on this machine may differ from the archive.
+const auto g_online_archive = testing::Values(TestedArchive{
+    "ArchiveFormatOnline", &OpenOnlineFolderSession, MODE_FLAG_NEW_FORMAT, u"Archive2"});
+
 std::string GetArchiveName(const testing::TestParamInfo<TestedArchive>& info) {
     return info.param.Name;
 }
@@ -59,7 +65,9 @@ protected:
     SessionTest() {
         fs::create_directory(archive_);
         fs::create_directory(source_);
+        setenv("APP_TEMP_DIR", (folder_.Path() / "temporary").c_str(), 1);
     }
+    ~SessionTest() override { unsetenv("APP_TEMP_DIR"); }
 
     std::shared_ptr<ArchiveSession> Open(uint32_t mode) const {
         return GetParam().Open(archive_, mode | GetParam().ModeFlag, parameters_, canceller_);
@@ -116,7 +124,9 @@ TEST_P(SessionTest, BringsFoldersBack) {
     WriteSource("media", 6'000'000, false);
     WriteSource("a/large text", 9'000'000);
     for (int i = 0; i < 200; ++i) WriteSource("a/" + std::to_string(i), random_() % 100'000);
-    std::ofstream(source_ / "card") << "Wish you were here.";
+    std::ofstream(source_ / "postcard") << "Wish you were here.";
+    WriteSource("caf\xE9", 10);  // in Latin-1
+    fs::create_symlink("caf\xE9", source_ / "link to the caf\xE9");
 
     const struct {
         const char* what;
@@ -131,8 +141,10 @@ TEST_P(SessionTest, BringsFoldersBack) {
         fs::create_directory(archive_);
         parameters_ = c.parameters;
         BackUp({.Time = 100});
-        EXPECT_EQ(Restore(100, source_), "");
-        const std::string legible = RunCommand("grep -rl 'Wish you' '" + archive_.string() + "'");
+        BackUp({.Time = 200, .Previous = 100});
+        for (const int64_t time : {100, 200}) EXPECT_EQ(Restore(time, source_), "") << time;
+        const std::string legible =
+            RunCommand("grep -rl 'Wish you\\|postcard' '" + archive_.string() + "'");
         EXPECT_EQ(legible.empty(), !c.parameters.ReadOptions->Password.empty()) << legible;
     }
 }
@@ -164,7 +176,7 @@ TEST_P(SessionTest, KeepsBackupsWhoseFilesOthersShare) {
         } else {
             EXPECT_EQ(deletable, BackupTimes({4, 5, 6, 8}));
         }
-        const ItemQuery folder{.What = {.BackupTime = 5, .Path = u"Session/folder"}};
+        const ItemQuery folder{.What = {.BackupTime = 5, .Path = u"Session/files/folder"}};
         EXPECT_TRUE(session->SelectItems({{folder}})->IsValid());
         session->DeleteItems(deletable);
         if (GetParam().ModeFlag == 0) {
@@ -215,15 +227,31 @@ TEST_P(SessionTest, CopiesFilesIntoASyntheticBackup) {
     parameters_.WriteOptions->CopiesReferencedItems = true;
     WriteSource("folder/3", 5'000'000);
     BackUp({.Time = 3, .Previous = 2}, MODE_APPEND_NEW);
-    {
-        const auto session = Open(MODE_MODIFY);
-        session->DeleteItems({1, 2});
-        session->Close();
-    }
+    Open(MODE_MODIFY)->DeleteItems({1, 2});  // which stands without Close
+    EXPECT_EQ(GetBackups(), BackupTimes{3});
     EXPECT_EQ(Restore(3, source_), "");
     parameters_ = MakeFolderParameters();
     BackUp({.Time = 4, .Previous = 3});
     EXPECT_EQ(Restore(4, source_), "");
+}
+
+class SetBackSessionTest : public SessionTest {};
+INSTANTIATE_TEST_SUITE_P(, SetBackSessionTest, g_tested_archives, GetArchiveName);
+INSTANTIATE_TEST_SUITE_P(Online, SetBackSessionTest, g_online_archive, GetArchiveName);
+
+// By the provider, or because a copy takes over that lags behind.
+TEST_P(SetBackSessionTest, GoesOnWhereTheLocationWasSetBack) {
+    MakeSmallSource(5);
+    BackUp({.Time = 1});
+    const fs::path yesterday = folder_.Path() / "yesterday";
+    fs::copy(archive_, yesterday);
+    BackUp({.Time = 2});
+    fs::remove_all(archive_);
+    fs::rename(yesterday, archive_);
+    BackUp({.Time = 3});
+    EXPECT_EQ(GetBackups(), BackupTimes({1, 3}));
+    EXPECT_EQ(Restore(1, source_), "");
+    EXPECT_EQ(Restore(3, source_), "");
 }
 
 TEST_P(SessionTest, WritesNothingThatIsNotClosed) {
@@ -233,6 +261,7 @@ TEST_P(SessionTest, WritesNothingThatIsNotClosed) {
     const std::string size_before = size();
     BackUpFolder(*Open(MODE_APPEND), source_, {.Time = 2, .Storage = GetParam().Storage});
     EXPECT_EQ(GetBackups(), BackupTimes{1});
+    EXPECT_EQ(ThrownError([&] { Restore(2, source_); }).GetCode(), Messages::ItemNotFound.code);
     EXPECT_EQ(size(), size_before);
 
     const auto session = Open(MODE_APPEND);
@@ -264,6 +293,7 @@ protected:
 };
 
 INSTANTIATE_TEST_SUITE_P(, FaultySessionTest, g_tested_archives, GetArchiveName);
+INSTANTIATE_TEST_SUITE_P(Online, FaultySessionTest, g_online_archive, GetArchiveName);
 
 TEST_P(FaultySessionTest, WritesABackupOrNothing) {
     MakeSmallSource();
@@ -362,7 +392,9 @@ TEST_P(DocumentedSessionTest, BringsFoldersBack) {
     const auto back_up = [&](const FolderBackup& backup, uint32_t mode = MODE_APPEND) {
         WriteSource("new", 100 + backup.Time);
         BackUp(backup, mode);
-        fs::copy(source_, states / std::to_string(backup.Time), fs::copy_options::recursive);
+        const fs::path state = states / std::to_string(backup.Time);
+        fs::create_directory(state);
+        fs::copy(source_, state / "files", fs::copy_options::recursive);
     };
     const auto check = [&] {
         EXPECT_EQ(RunCommand("cd '" + folder_.Path().string() +

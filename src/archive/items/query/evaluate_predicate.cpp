@@ -8,6 +8,14 @@
 namespace VizOdiziv {
 namespace {
 
+// A Greek sigma has another lower case at the end of a word, and where a pattern ends one, the text
+// may go on.
+Common::String ToComparable(const Common::String& text) {
+    Common::String comparable = Common::ToLower(text);
+    std::ranges::replace(comparable, u'\u03C2', u'\u03C3');
+    return comparable;
+}
+
 struct PredicateChecker {
     const PropertyTree& properties;
 
@@ -40,7 +48,7 @@ struct PredicateChecker {
     bool operator()(const AttributeLikePredicateNode& node) const {
         const auto text = GetTreeProperty<Common::String>(properties, node.Attribute);
         if (node.CaseSensitive) return Common::MatchPattern(node.Pattern, text);
-        return Common::MatchPattern(Common::ToLower(node.Pattern), Common::ToLower(text));
+        return Common::MatchPattern(ToComparable(node.Pattern), ToComparable(text));
     }
     bool operator()(const AttributeExistsPredicateNode& node) const {
         return properties.contains(node.Attribute);

@@ -67,8 +67,11 @@ ItemQuery MakeSessionByBackupTimeQuery(int64_t backup_time) {
 ItemQuery MakeSessionByBackupIdQuery(const Common::Guid& backup_id) {
     ItemQuery query;
     query.What.Traversal = TraversalKind::Children;
-    query.Where.ItemFilter = MakeAndPredicate(MakeItemTypePredicate(kSessionItemType),
-                                              MakeAttributeEqualsPredicate("BackupId", backup_id));
+    const Predicate is_backup = MakeItemTypePredicate(kSessionItemType);
+    const Predicate has_id = MakePredicate(AttributeExistsPredicateNode{kBackupIdProperty});
+    query.Where.ItemFilter =
+        MakeAndPredicate(MakeAndPredicate(is_backup, has_id),
+                         MakeAttributeEqualsPredicate(kBackupIdProperty, backup_id));
     query.Limit.Count = 1;
     return query;
 }

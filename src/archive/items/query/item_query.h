@@ -153,7 +153,7 @@ struct ItemSelection {
     SelectionOptions Options = {};
 };
 
-// The item of one backup.
+// The item of one backup. Those without the property "BackupId" are found by their time alone.
 ItemQuery MakeSessionByBackupTimeQuery(int64_t backup_time);
 ItemQuery MakeSessionByBackupIdQuery(const Common::Guid& backup_id);
 

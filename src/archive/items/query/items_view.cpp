@@ -41,15 +41,16 @@ std::vector<ItemData> ItemsView::ReadNextFrame(uint32_t count) {
     if (!keeps_readers_) readers_.clear();
     std::vector<ItemData> frame;
     try {
-        while (frame.size() < count && queries_->IsValid()) frame.push_back(TakeResult());
+        while (frame.size() < count && queries_->IsValid()) TakeResult(frame);
     } catch (...) {
         error_ = Common::ConvertAnyExceptionToError();
-        throw;
+        if (frame.empty() || canceller_->IsCanceled()) throw;
     }
     return frame;
 }
 
-ItemData ItemsView::TakeResult() {
+// It is in the frame before the next one is looked for, which may fail.
+void ItemsView::TakeResult(std::vector<ItemData>& frame) {
     canceller_->ThrowIfCanceled();
     const auto results = queries_->GetValue();
     const auto result = results->GetValue();
@@ -68,9 +69,9 @@ ItemData ItemsView::TakeResult() {
     const bool has_none = lists_blobs && item.Blobs.empty();
     readers_.push_back(has_none ? nullptr : ItemReaderDelegate::FindBlobReader(reader));
     ++next_id_;
+    frame.push_back(std::move(item));
     results->MoveNext();
     FindResult();
-    return item;
 }
 
 std::shared_ptr<RandomAccessInputStream> ItemsView::OpenBlob(uint64_t item_id, uint8_t tag) {

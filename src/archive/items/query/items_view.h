@@ -15,8 +15,8 @@ public:
     ItemsView(const BatchQueryProcessorFactory& create_processor, const ItemSelection& selection,
               const std::weak_ptr<Canceller>& session);
 
-    // The next results, at most `count`; none is the end. After an error every frame throws it: no
-    // result is left out unnoticed.
+    // The next results, at most `count`; none is the end. An error comes once the results before it
+    // have been given, and then with every frame: no result is left out unnoticed.
     std::vector<ItemData> ReadNextFrame(uint32_t count);
 
     // A blob of an item that the view has given.
@@ -26,7 +26,7 @@ public:
 
 private:
     void FindResult();
-    ItemData TakeResult();
+    void TakeResult(std::vector<ItemData>& frame);
 
     const std::optional<std::set<uint32_t>> ranks_;  // whose properties the results carry
     const bool keeps_readers_;                       // else only those of the last frame

@@ -12,7 +12,8 @@ public:
     // Starts the queries. The work is done while frames are read.
     virtual uint64_t OpenView(const ItemSelection& selection) = 0;
 
-    // The next results, at most `count`; none is the end.
+    // The next results, at most `count`; none is the end. Fewer are not: what could be read before
+    // an error comes first, and the next call throws it.
     virtual std::vector<ItemData> ReadNextFrame(uint64_t view, uint32_t count) = 0;
 
     // From any thread, also while a frame is read: that one and the next ones throw "Canceled.".

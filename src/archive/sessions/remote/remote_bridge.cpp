@@ -58,6 +58,12 @@ public:
         return bytes;
     }
 
+    // Ends early with an error, which the next call throws.
+    void Pause(std::chrono::milliseconds length) {
+        std::unique_lock lock(mutex_);
+        changed_.wait_for(lock, length, [this] { return bool{error_}; });
+    }
+
     // The first error counts.
     void Terminate(const Error& error) {
         const std::lock_guard lock(mutex_);
@@ -92,8 +98,9 @@ private:
 class RemoteSessionBridge final : public ArchiveSessionBridge,
                                   public PrefetchingWriteOperationsBatchSender {
 public:
-    explicit RemoteSessionBridge(std::unique_ptr<RemoteRequestExecutor> executor)
-        : executor_(std::move(executor)) {}
+    RemoteSessionBridge(std::unique_ptr<RemoteRequestExecutor> executor,
+                        std::shared_ptr<RemotingUtils::SpeedLimitator> limiter)
+        : executor_(std::move(executor)), limiter_(std::move(limiter)) {}
 
     void Open(const String& archive_name, uint32_t mode,
               const ArchiveOpenParameters& parameters) override {
@@ -169,7 +176,13 @@ public:
     }
     void SendBatch(uint64_t prefetched) override {
         try {
-            DecodeReply(executor_->Execute(prefetch_.Take(prefetched)));
+            prefetch_.Pause(limiter_->Throttle());
+            RecordBytes request = prefetch_.Take(prefetched);
+            const uint64_t size = request.size();
+            limiter_->BeginTransfer();
+            const RecordBytes reply = executor_->Execute(std::move(request));
+            limiter_->EndTransfer(size);  // before, the system may hold all of it
+            DecodeReply(reply);
         } catch (...) {
             Terminate(Common::ConvertAnyExceptionToError());
             throw;
@@ -251,6 +264,7 @@ private:
     }
 
     const std::unique_ptr<RemoteRequestExecutor> executor_;
+    const std::shared_ptr<RemotingUtils::SpeedLimitator> limiter_;
     Core::Optional<uint64_t> session_;  // once the archive is open
 
     std::mutex cancel_mutex_;
@@ -263,8 +277,9 @@ private:
 }  // namespace
 
 std::shared_ptr<ArchiveSessionBridge> CreateRemoteSessionBridge(
-    std::unique_ptr<RemoteRequestExecutor> executor) {
-    return std::make_shared<RemoteSessionBridge>(std::move(executor));
+    std::unique_ptr<RemoteRequestExecutor> executor,
+    std::shared_ptr<RemotingUtils::SpeedLimitator> limiter) {
+    return std::make_shared<RemoteSessionBridge>(std::move(executor), std::move(limiter));
 }
 
 }  // namespace VizOdiziv

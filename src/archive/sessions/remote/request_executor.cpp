@@ -6,14 +6,13 @@
 #include "archive/sessions/remote/messages.h"
 #include "archive/sessions/remote/method_dispatcher.h"
 #include "backup/period_length.h"
-#include "backup/speed_config.h"
 #include "core/common/exception.h"
 #include "core/file/messages.h"
+#include "core/threads/thread_pool.h"
 #include "network/browsing/messages.h"
 #include "service/error_question.h"
 #include "tasks/function_task.h"
-#include "tasks/speed_limiter.h"
-#include "tasks/thread_with_environment.h"
+#include "tasks/simple_task_workflow.h"
 
 namespace VizOdiziv {
 namespace {
@@ -29,6 +28,7 @@ constexpr MethodIdentity kOpenClientSession{ServerServices, 1}, kAnswerEvent{Ser
 constexpr uint32_t kRefusedForGood = 0x15E00D7;
 constexpr uint32_t kRetryOrCancel = 0x20211, kRetry = 0x200;  // actions of the question
 constexpr std::chrono::seconds kLongestPause(365 * 86400);
+constexpr std::chrono::milliseconds kGraceForQuestions(1000);  // that are open at a cancel
 constexpr uint64_t kOpeningHandle = 0;
 constexpr Clock::time_point kNever = Clock::time_point::max();
 
@@ -72,34 +72,25 @@ struct OutgoingCall {
     std::shared_ptr<const RecordBytes> Body;
 };
 
-// Sends call after call, not faster than the limit, on a thread of its own: an agent that takes
-// nothing any more holds whoever sends, and those who wait for a reply have to look at their time.
+// Sends call after call on a thread of its own: an agent that takes nothing any more holds whoever
+// sends, and those who wait for a reply have to look at their time.
 class Sender {
 public:
-    explicit Sender(int64_t speed_limit) {
-        limiter_->SetSpeedLimit(speed_limit);
-        thread_.Start();
-    }
+    Sender() { thread_.Start(); }
 
     void Send(std::shared_ptr<Connection> connection, const OutgoingCall& call,
               std::shared_ptr<Connectivity::ReplyHandler> handler,
               std::function<void()> on_failure) {
-        const auto send = [=, this] {
+        const auto send = [=] {
             bool is_sent = false;
-            Common::TraceExceptionOf([&] {
-                limiter_->Throttle();
-                limiter_->BeginTransfer();
-                is_sent = SendCall(*connection, call.Handle, *call.Body, handler);
-                if (is_sent) limiter_->EndTransfer(call.Body->size());
-            });
+            Common::TraceExceptionOf(
+                [&] { is_sent = SendCall(*connection, call.Handle, *call.Body, handler); });
             if (!is_sent) on_failure();
         };
         if (!thread_.PushTask(std::make_shared<Concurrency::FunctionTask>(send), 1)) on_failure();
     }
 
 private:
-    const std::shared_ptr<RemotingUtils::SpeedLimitator> limiter_ =
-        RemotingUtils::CreateSpeedLimitator();
     Concurrency::SimpleTaskWorkflow thread_{{{nullptr, 1, false}, {}}};
 };
 
@@ -206,11 +197,8 @@ private:
 class ReconnectingRequestExecutor final : public RemoteRequestExecutor {
 public:
     ReconnectingRequestExecutor(AgentConnector connect, const ExecutorSettings& settings,
-                                std::shared_ptr<ExecutionContextProvider> contexts)
-        : connect_(std::move(connect)),
-          settings_(settings),
-          contexts_(std::move(contexts)),
-          sender_(Backup::Utils::GetSpeedLimit(settings.Speed)) {}
+                                std::shared_ptr<GenericExecutionContext> context)
+        : connect_(std::move(connect)), settings_(settings), context_(std::move(context)) {}
 
     void Connect(Canceller& canceller) {
         const auto registration = canceller.RegisterCancelCallback(waits_);
@@ -362,20 +350,30 @@ private:
         return false;
     }
 
-    // An agent can spread its part of the log-on over minutes. So a thread of its own waits for it,
-    // and is left alone once the time after a cancel is over.
-    std::shared_ptr<Connection> ReachAgent() {
-        const auto reach =
-            std::make_shared<std::packaged_task<std::shared_ptr<Connection>()>>(connect_);
-        auto connection = reach->get_future();
-        Async::CreateThreadWithEnvironment([reach, waits = waits_] {
-            (*reach)();
+    // Works on another thread, which is left alone when the wait for it ends before: once the time
+    // after a cancel is over, or `gives_up` is true and the grace over. The thread doesn't get the
+    // environment of this one, which may work for a call of the agent: such an environment can't be
+    // copied.
+    template <class Work, class Condition>
+    std::invoke_result_t<Work> WorkAside(Work work, Condition gives_up,
+                                         std::chrono::milliseconds grace = 0ms) {
+        const auto task =
+            std::make_shared<std::packaged_task<std::invoke_result_t<Work>()>>(std::move(work));
+        auto result = task->get_future();
+        Common::CreateThread([task, waits = waits_] {
+            (*task)();
             const std::lock_guard lock(waits->Mutex);
             waits->Changed.notify_all();
         });
-        const auto is_over = [&] { return connection.wait_for(0s) == std::future_status::ready; };
-        if (!waits_->WaitFor(is_over)) throw Error(Messages::Canceled);
-        return connection.get();
+        const auto is_done = [&] { return result.wait_for(0s) == std::future_status::ready; };
+        waits_->WaitFor([&] { return is_done() || gives_up(); });
+        if (result.wait_for(grace) != std::future_status::ready) throw Error(Messages::Canceled);
+        return result.get();
+    }
+
+    // An agent can spread its part of the log-on over minutes.
+    std::shared_ptr<Connection> ReachAgent() {
+        return WorkAside(connect_, [] { return false; });
     }
 
     void OpenClientSession(Link& link) {
@@ -422,41 +420,46 @@ private:
         attempts.Left = std::max(GetReattemptsCount(), 1u);
     }
 
-    bool AskToRetry(const Error& error) const {
+    bool AskToRetry(const Error& error) {
         bool goes_on = false;
         Common::TraceExceptionOf([&] {
-            uint32_t answer = 0;
-            Core::NamedTexts response;
-            GenerateContext()->ProcessEvent(ConvertErrorToMessage(error, kRetryOrCancel), answer,
-                                            response);
-            goes_on = ConvertResponse(response) == kRetry;
+            const Answer answer = Ask(ConvertErrorToMessage(error, kRetryOrCancel));
+            goes_on = ConvertResponse(answer.Response) == kRetry;
         });
         return goes_on;
     }
 
-    std::shared_ptr<GenericExecutionContext> GenerateContext() const {
-        std::shared_ptr<GenericExecutionContext> context;
-        contexts_->Generate(context);
-        return context;
-    }
-
     // The agent asks something, and waits for a call with the answer.
     void HandleServerEvent(uint64_t id, const Core::NamedTexts& event) {
-        uint32_t answer = 0;
-        Core::NamedTexts response;
-        try {
-            GenerateContext()->ProcessEvent(event, answer, response);
-        } catch (...) {
-            Common::TraceErrorAtLevel4(Common::ConvertAnyExceptionToError());
-            answer = 1;
-            response.clear();
-        }
-        Execute(SerializeRequest(kAnswerEvent, id, answer, response));
+        Answer answer{.Result = 1};
+        Common::TraceExceptionOf([&] { answer = Ask(event); }, 4);
+        Execute(SerializeRequest(kAnswerEvent, id, answer.Result, answer.Response));
+    }
+
+    struct Answer {
+        uint32_t Result = 0;
+        Core::NamedTexts Response = {};
+    };
+
+    // The user may think for days, but nobody waits for him after a cancel. The context must not
+    // outlive the operation, so it isn't kept for his answer. But an agent that takes the question
+    // back gets the time for it: its thread would return into an operation that has gone.
+    Answer Ask(const Core::NamedTexts& event) {
+        ThrowIfCancelled({});
+        const auto ask = [event, context = std::weak_ptr(context_)] {
+            GenericExecutionContext* const asked = context.lock().get();
+            if (!asked) throw Error(Messages::Canceled);
+            Answer answer;
+            asked->ProcessEvent(event, answer.Result, answer.Response);
+            return answer;
+        };
+        return WorkAside(
+            ask, [this] { return waits_->IsCancelled(); }, kGraceForQuestions);
     }
 
     const AgentConnector connect_;
     const ExecutorSettings settings_;
-    const std::shared_ptr<ExecutionContextProvider> contexts_;
+    const std::shared_ptr<GenericExecutionContext> context_;
     const std::shared_ptr<Waits> waits_ = std::make_shared<Waits>(settings_.ConnectionTimeout);
     std::atomic<uint64_t> last_handle_ = kOpeningHandle;
     std::optional<OutgoingCall> cancel_;  // under the mutex of the waits, as the link
@@ -479,9 +482,9 @@ private:
 
 std::unique_ptr<RemoteRequestExecutor> CreateReconnectingRequestExecutor(
     AgentConnector connect, const ExecutorSettings& settings, Canceller& canceller,
-    std::shared_ptr<ExecutionContextProvider> contexts) {
+    std::shared_ptr<GenericExecutionContext> context) {
     auto executor = std::make_unique<ReconnectingRequestExecutor>(std::move(connect), settings,
-                                                                  std::move(contexts));
+                                                                  std::move(context));
     executor->Connect(canceller);
     return executor;
 }

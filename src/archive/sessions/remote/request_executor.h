@@ -17,7 +17,6 @@ struct ExecutorSettings {
     // for together.
     std::chrono::milliseconds ConnectionTimeout = std::chrono::seconds(30);
     ConfigurationManagement::ErrorConfiguration ErrorHandling;
-    ConfigurationManagement::SpeedConfiguration Speed;  // of what is sent
 };
 
 // Carries out calls on another agent. When the connection breaks they go out again over the next
@@ -44,9 +43,11 @@ public:
     virtual ~RemoteRequestExecutor() = default;
 };
 
-// Connects; throws when that fails for good. The canceller ends that, and nothing later.
+// Connects; throws when that fails for good. The canceller ends that, and nothing later. The
+// context is asked on any thread, for as long as the executor lives: whether to go on without a
+// connection, and what the agent wants to know. After a cancel nobody waits for its answer.
 std::unique_ptr<RemoteRequestExecutor> CreateReconnectingRequestExecutor(
     AgentConnector connect, const ExecutorSettings& settings, Canceller& canceller,
-    std::shared_ptr<ExecutionContextProvider> contexts);
+    std::shared_ptr<GenericExecutionContext> context);
 
 }  // namespace VizOdiziv

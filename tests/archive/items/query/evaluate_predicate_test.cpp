@@ -8,9 +8,10 @@ namespace VizOdiziv {
 namespace {
 
 const Common::Guid kGuid{1};
-const PropertyTree kItem{{"Size", uint64_t{3}}, {"Text", u"3"},  {"Name", u"ABC.txt"},
-                         {"Flag", true},        {"Id", kGuid},   {"Empty", u""},
-                         {"Twice", "abab"},     {"Narrow", "ab"}};
+const PropertyTree kItem{
+    {"Size", uint64_t{3}}, {"Text", u"3"},   {"Name", u"ABC.txt"},
+    {"Flag", true},        {"Id", kGuid},    {"Empty", u""},
+    {"Twice", "abab"},     {"Narrow", "ab"}, {"Greek", u"\u039A\u03A9\u03A3\u03A4\u0391\u03A3"}};
 
 Predicate Exists(std::string attribute) {
     return std::make_shared<const PredicateNode>(
@@ -45,6 +46,8 @@ TEST(EvaluatePredicate, ComparesPropertiesOfTheItem) {
         {Like("Name", u"a*.TXT"), true},
         {Like("Name", u"a*.TXT", true), false},
         {Like("Name", u"A*.t?t", true), true},
+        {Like("Greek", u"\u039A\u03A9\u03A3*"), true},  // the pattern ends with a sigma, ...
+        {Like("Greek", u"*\u0391\u03C3"), true},        // ... or the text does
         {Like("Flag", u"1"), true},
         {Like("Narrow", u"*ab"), true},
         {Like("Twice", u"*ab"), false},  // "*" is taken to the first "ab"

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "archive/items/query/evaluate_predicate.h"
+
 namespace VizOdiziv {
 namespace {
 
@@ -30,6 +32,7 @@ TEST(ItemQuery, FindsBackupsByTimeAndId) {
     const auto& id_filter = std::get<AndPredicateNode>(*by_id.Where.ItemFilter);
     EXPECT_EQ(std::get<AttributeEqualsPredicateNode>(*id_filter.Right).Value,
               PropertyValueType(id));
+    EXPECT_FALSE(EvaluatePredicate(*by_id.Where.ItemFilter, {{"ItemType", uint64_t{0x80000001}}}));
 
     ItemSelection selection;
     selection.Options.PropertyRanks = {5u, 6u};

@@ -106,6 +106,7 @@ TEST_F(LocalReadSessionTest, KeepsTheErrorOfAView) {
         if (call == "GetPropertyRanks 2") throw Common::Error(Common::ErrorCode(5), "damaged");
     };
     const auto read = [&] { session.ReadNextFrame(view, 3); };
+    EXPECT_EQ(session.ReadNextFrame(view, 3).size(), 1u) << "what came before it";
     EXPECT_EQ(ThrownError(read).GetCode(), 5u);
     tree->OnCall = nullptr;
     EXPECT_EQ(ThrownError(read).GetCode(), 5u);

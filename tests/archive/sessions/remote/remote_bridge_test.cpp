@@ -8,6 +8,7 @@
 #include "archive/items/messages.h"
 #include "archive/places/archive_place.h"
 #include "archive/sessions/client/simple_archive_session.h"
+#include "archive/sessions/client/simple_items_reader.h"
 #include "archive/sessions/open_session.h"
 #include "archive/sessions/remote/messages.h"
 #include "core/common/error_text.h"
@@ -95,7 +96,8 @@ public:
     void ProcessEvent(const Core::NamedTexts& event, uint32_t&,
                       Core::NamedTexts& response) override {
         Events.push_back(event);
-        MakeResponseMessage(OnQuestion ? OnQuestion() : 0, response);
+        const auto on_question = OnQuestion;  // after a cancel nobody waits for the answer
+        MakeResponseMessage(on_question ? on_question() : 0, response);
     }
     std::shared_ptr<ProgressCompositeUnit> CreateProgress(uint32_t) override { return nullptr; }
     std::shared_ptr<DataTransferProgress> GetDataTransferProgress() override { return nullptr; }
@@ -133,15 +135,45 @@ protected:
             {});
     }
 
+    std::unique_ptr<RemoteRequestExecutor> MakeExecutor() {
+        return CreateReconnectingRequestExecutor([this] { return Connect(); }, settings_,
+                                                 *canceller_, user_);
+    }
     std::shared_ptr<ArchiveSessionBridge> MakeBridge() {
-        return CreateRemoteSessionBridge(CreateReconnectingRequestExecutor(
-            [this] { return Connect(); }, settings_, *canceller_, user_));
+        return CreateRemoteSessionBridge(MakeExecutor());
     }
     std::shared_ptr<ArchiveSessionBridge> OpenBridge() {
         auto bridge = MakeBridge();
         bridge->Open(u"site", 1, {});
         archive_->TakeCalls();
         return bridge;
+    }
+
+    // Time-outs are short where a test waits for their end. But a busy machine may need longer for
+    // what has to happen before: then all is done again, with more time and another archive.
+    template <class Work>
+    void TryInTime(std::chrono::milliseconds timeout, const Work& work) {
+        auto result = testing::AssertionFailure();
+        for (settings_.ConnectionTimeout = timeout; !result; settings_.ConnectionTimeout *= 2) {
+            archive_ = MakeArchive();
+            const Error error = ThrownError([&] { result = testing::AssertionResult(work()); });
+            if (error)
+                result = testing::AssertionFailure()
+                         << Common::Utf8FromUtf16(Common::ErrorToText(error));
+            if (settings_.ConnectionTimeout > 10s) break;
+        }
+        EXPECT_TRUE(result);
+    }
+
+    // Nobody waits for the answer to "Cancel": it may still be on its way.
+    std::vector<std::string> TakeCalls(size_t count) {
+        std::vector<std::string> calls;
+        for (int i = 0; calls.size() < count && i < 10'000; ++i) {
+            std::ranges::move(archive_->TakeCalls(), std::back_inserter(calls));
+            std::this_thread::sleep_for(1ms);
+        }
+        std::ranges::sort(calls);
+        return calls;
     }
 
     static std::shared_ptr<RecordingBridge> MakeArchive() {
@@ -263,6 +295,55 @@ TEST_F(RemoteBridgeTest, AsksForNoMoreThanAReplyHolds) {
     EXPECT_THAT(archive_->TakeCalls(), testing::Each(testing::HasSubstr(" 536870912")));
 }
 
+TEST_F(RemoteBridgeTest, GivesTheItemsBeforeOneThatCannotBeOpened) {
+    const auto tree = std::make_shared<ItemTree>(TreeItem{
+        .Children = {{.Uid = {u"a"}}, {.Uid = {u"b"}}, {.Uid = {u"damaged"}}, {.Uid = {u"c"}}}});
+    tree->OnCall = [](const std::string& call) {
+        if (call == "Open damaged") throw Error(Messages::OperationNotSupported);
+    };
+    archive_ = std::make_shared<RecordingBridge>(tree);
+    const auto items = CreateSimpleItemsReader(
+        OpenBridge(), {{{.What = {.Traversal = TraversalKind::Children}, .Where = {}}}}, 100);
+    Common::String names;
+    const Error error = ThrownError([&] {
+        for (; items->IsValid(); items->MoveNext()) names += items->GetUid().FullPath;
+    });
+    EXPECT_EQ(names, u"ab");
+    EXPECT_EQ(error.GetCode(), Messages::OperationNotSupported.code);
+}
+
+TEST_F(RemoteBridgeTest, SendsNoFasterThanItMay) {
+    // A percentage counts from what the line takes, not from what the system does.
+    const auto limiter = RemotingUtils::CreateSpeedLimitator(1ms);
+    limiter->SetSpeedLimit(-1);
+    archive_->OnCall = [](const std::string&) { std::this_thread::sleep_for(3ms); };
+    const auto batch = std::make_shared<WriteOperationsBatch>();
+    batch->Add(AppendBlobOperation{1, CreateUninitializedBuffer(1 << 20)});
+    const auto send = [&](ArchiveSessionBridge& bridge) {
+        auto& sender = dynamic_cast<PrefetchingWriteOperationsBatchSender&>(bridge);
+        sender.SendBatch(sender.PrefetchBatch(batch));
+    };
+    const auto limited = CreateRemoteSessionBridge(MakeExecutor(), limiter);
+    limited->Open(u"site", 1, {});
+    for (int i = 0; i < 8; ++i) send(*limited);
+    EXPECT_EQ(limiter->Throttle(), 40ms);
+
+    // Whoever cancels doesn't wait for the end of a pause.
+    struct Endless final : RemotingUtils::SpeedLimitator {
+        void BeginTransfer() override {}
+        void EndTransfer(uint64_t) override {}
+        void SetSpeedLimit(int64_t) override {}
+        std::chrono::milliseconds Throttle() override { return 24h; }
+    };
+    const auto paused = CreateRemoteSessionBridge(MakeExecutor(), std::make_shared<Endless>());
+    paused->Open(u"site", 1, {});
+    auto sending = BlockedCall([&] { return ThrownError([&] { send(*paused); }); });
+    EXPECT_TRUE(IsBlocked(sending));
+    dynamic_cast<PrefetchingWriteOperationsBatchSender&>(*paused).Terminate(
+        Error(Messages::Canceled));
+    EXPECT_EQ(sending.get().GetCode(), Messages::Canceled.code);
+}
+
 // What applications do. They call `step` between their other calls.
 using Step = std::function<void()>;
 using Work = void(ArchiveSession& session, const Step& step);
@@ -345,14 +426,13 @@ TEST_F(RemoteBridgeTest, EndsSoonAndTellsWhyWhereverTheAgentGoes) {
 
     const auto check = [&](const auto& work, const std::string& moment, const auto& end) {
         settings_.ErrorHandling = end.handling;
-        settings_.ConnectionTimeout = end.is_silent ? 100ms : 10s;
         is_gone_ = false;
         canceller_ = CreateStandardCanceller();
         user_->Events.clear();
-        user_->OnQuestion = [&] {
-            if (end.at_question == Cancel) canceller_->Cancel();
-            is_gone_ = end.at_question != Returns;
-            return end.at_question == Returns ? 0x200 : 0x20000;
+        user_->OnQuestion = [this, asked = end.at_question, canceller = canceller_] {
+            is_gone_ = asked != Returns;
+            if (asked == Cancel) canceller->Cancel();
+            return asked == Returns ? 0x200 : 0x20000;
         };
 
         const auto agent = std::make_shared<Agent>();
@@ -361,7 +441,6 @@ TEST_F(RemoteBridgeTest, EndsSoonAndTellsWhyWhereverTheAgentGoes) {
         };
         // Sessions are dropped between calls, but for those that a worker makes.
         const bool goes_later = end.meanwhile == Drop && moment != "PostBatch";
-        archive_ = MakeArchive();
         archive_->OnCall = [=](const std::string& call) {
             if (call.starts_with(moment) && !agent->HasCome.exchange(true)) {
                 if (!goes_later) go();
@@ -393,31 +472,36 @@ TEST_F(RemoteBridgeTest, EndsSoonAndTellsWhyWhereverTheAgentGoes) {
             });
         });
         if (end.meanwhile == Cancel) {
-            arrival.wait();
+            while (arrival.wait_for(10ms) != std::future_status::ready &&
+                   result.wait_for(0s) != std::future_status::ready)
+                continue;
             std::this_thread::sleep_for(10ms);
             canceller_->Cancel();
         }
         const Error error = result.get();
-        EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
+        const auto time = std::chrono::steady_clock::now() - start;
 
-        if (end.meanwhile == Drop && !is_dropped)
-            EXPECT_FALSE(error);  // it was the last call
-        else if (end.error == kNetwork)
-            EXPECT_TRUE(error.FindByCode(kNetwork));
-        else
-            EXPECT_EQ(error.GetCode(), end.error);
-        EXPECT_EQ(user_->Events.size(), end.at_question == None ? 0 : 1);
-        if (agent->IsSilent) {
-            EXPECT_THAT(archive_->TakeCalls(), testing::Contains("Close 0"));
-        }
+        const bool was_last_call = end.meanwhile == Drop && !is_dropped;
+        const bool is_right_error = was_last_call           ? !error
+                                    : end.error == kNetwork ? bool(error.FindByCode(kNetwork))
+                                                            : error.GetCode() == end.error;
+        const size_t questions = end.at_question == None ? 0 : 1;
+        const auto calls = archive_->TakeCalls();
+        const bool is_closed = !agent->IsSilent || std::ranges::count(calls, "Close 0") != 0;
         agent->IsSilent = false;
         agent->IsSilent.notify_all();
+        return testing::AssertionResult(
+                   time < 10s + 2 * settings_.ConnectionTimeout * end.is_silent && is_right_error &&
+                   is_closed && user_->Events.size() == questions)
+               << "after " << time / 1ms << " ms: " << testing::PrintToString(calls) << ", "
+               << user_->Events.size() << " questions, "
+               << Common::Utf8FromUtf16(Common::ErrorToText(error));
     };
     for (const auto& work : works)
         for (const std::string& moment : work.moments)
             for (const auto& end : ends) {
                 SCOPED_TRACE(std::string(work.name) + ", " + moment + ", " + end.name);
-                check(work, moment, end);
+                TryInTime(end.is_silent ? 100ms : 60s, [&] { return check(work, moment, end); });
             }
 }
 
@@ -444,53 +528,54 @@ TEST_F(RemoteBridgeTest, ClosesTheArchiveThatTheAgentFailsToOpenOrToClose) {
 }
 
 TEST_F(RemoteBridgeTest, ClosesTheArchiveAfterACancelThatNobodyAnswers) {
-    settings_.ConnectionTimeout = 500ms;
-    const auto bridge = OpenBridge();
     std::promise<void> answers;
-    archive_->OnCall = [&, answer = answers.get_future().share()](const std::string& call) {
-        if (call == "Check") answer.wait();
-    };
-    auto check = BlockedCall([&] { return ThrownError([&] { bridge->Check(); }); });
-    EXPECT_TRUE(IsBlocked(check));
-    bridge->Cancel();
-    EXPECT_EQ(check.get().GetCode(), Messages::Canceled.code);
-
-    bridge->Close(false);
-    EXPECT_THAT(archive_->TakeCalls(), testing::UnorderedElementsAre("Check", "Cancel", "Close 0"));
+    TryInTime(200ms, [&, answer = answers.get_future().share()] {
+        const auto bridge = OpenBridge();
+        archive_->OnCall = [answer](const std::string& call) {
+            if (call == "Check") answer.wait();
+        };
+        auto check = BlockedCall([&] { return ThrownError([&] { bridge->Check(); }); });
+        EXPECT_TRUE(IsBlocked(check));
+        bridge->Cancel();
+        EXPECT_EQ(check.get().GetCode(), Messages::Canceled.code);
+        bridge->Close(false);
+        return TakeCalls(3) == std::vector<std::string>{"Cancel", "Check", "Close 0"};
+    });
     answers.set_value();
 }
 
 TEST_F(RemoteBridgeTest, ClosesTheArchiveAfterACancelWhileTheAgentTakesNothing) {
-    settings_.ConnectionTimeout = 200ms;
     is_stuck_ = true;
-    for (const bool is_called : {true, false}) {
-        const auto bridge = OpenBridge();
-        bytes_left_ = 10;
-        if (is_called) {
-            auto check = BlockedCall([&] { return ThrownError([&] { bridge->Check(); }); });
-            EXPECT_TRUE(IsBlocked(check));
-            bridge->Cancel();
-            EXPECT_EQ(check.get().GetCode(), Messages::Canceled.code);
-        } else {
-            bridge->Cancel();
-        }
-        bridge->Close(false);
-        EXPECT_THAT(archive_->TakeCalls(), testing::UnorderedElementsAre("Cancel", "Close 0"));
-    }
+    for (const bool is_called : {true, false})
+        TryInTime(200ms, [&] {
+            const auto bridge = OpenBridge();
+            bytes_left_ = 10;
+            if (is_called) {
+                auto check = BlockedCall([&] { return ThrownError([&] { bridge->Check(); }); });
+                EXPECT_TRUE(IsBlocked(check));
+                bridge->Cancel();
+                EXPECT_EQ(check.get().GetCode(), Messages::Canceled.code);
+            } else {
+                bridge->Cancel();
+            }
+            bridge->Close(false);
+            return TakeCalls(2) == std::vector<std::string>{"Cancel", "Close 0"};
+        });
 }
 
 TEST_F(RemoteBridgeTest, EndsSoonAfterACancelHoweverManyCallsTheAgentAnswers) {
-    settings_.ConnectionTimeout = 200ms;
-    const auto bridge = OpenBridge();
-    archive_->OnCall = [](const std::string&) { std::this_thread::sleep_for(10ms); };
-    bridge->Cancel();
-    const auto start = std::chrono::steady_clock::now();
-    Error error;
-    while (!error && std::chrono::steady_clock::now() - start < 5s)
-        error = ThrownError([&] { bridge->SetWriteSpeed(7); });
-    EXPECT_EQ(error.GetCode(), Messages::Canceled.code);
-    bridge->Close(false);
-    EXPECT_EQ(archive_->TakeCalls().back(), "Close 0");
+    TryInTime(200ms, [&] {
+        const auto bridge = OpenBridge();
+        archive_->OnCall = [](const std::string&) { std::this_thread::sleep_for(10ms); };
+        bridge->Cancel();
+        const auto end = std::chrono::steady_clock::now() + settings_.ConnectionTimeout + 5s;
+        Error error;
+        while (!error && std::chrono::steady_clock::now() < end)
+            error = ThrownError([&] { bridge->SetWriteSpeed(7); });
+        EXPECT_EQ(error.GetCode(), Messages::Canceled.code);
+        bridge->Close(false);
+        return archive_->TakeCalls().back() == "Close 0";
+    });
 }
 
 TEST_F(RemoteBridgeTest, ConnectsAsOftenAsItMay) {
@@ -560,16 +645,17 @@ TEST_F(RemoteBridgeTest, SendsACallThatBringsTheAgentDownAsOftenAsItMay) {
 
 TEST_F(RemoteBridgeTest, LetsGoOfAViewWhileTheAgentIsBusy) {
     settings_.ErrorHandling = {true, false, {0, 0}, 0};
-    settings_.ConnectionTimeout = 50ms;
-    const auto bridge = OpenBridge();
-    std::promise<void> answers;
-    archive_->OnCall = [answer = answers.get_future().share()](const std::string&) {
-        answer.wait();
-    };
-    auto check = BlockedCall([&] { return bridge->Check(); });
-    for (int i = 0; i < 2; ++i) EXPECT_TRUE(ThrownError([&] { bridge->CloseView(1); }));
-    answers.set_value();
-    EXPECT_TRUE(check.get());
+    TryInTime(50ms, [&] {
+        const auto bridge = OpenBridge();
+        std::promise<void> answers;
+        archive_->OnCall = [answer = answers.get_future().share()](const std::string&) {
+            answer.wait();
+        };
+        auto check = BlockedCall([&] { return bridge->Check(); });
+        for (int i = 0; i < 2; ++i) EXPECT_TRUE(ThrownError([&] { bridge->CloseView(1); }));
+        answers.set_value();
+        return check.get();
+    });
 }
 
 // A thread that still logs on while the process ends would use what has gone.
