@@ -1,6 +1,5 @@
 #include "catalogue.h"
 
-#include <atomic>
 #include <future>
 #include <mutex>
 #include <vector>
@@ -9,6 +8,7 @@
 #include "core/common/dynamic_caster.h"
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
+#include "core/threads/event.h"
 #include "por/access/unit_match.h"
 #include "por/array_utils.h"
 #include "por/copy_unit.h"
@@ -28,9 +28,9 @@ class ReportJob final : public Async::Job {
 public:
     void Reserved2() override {}
     void Reserved3() override {}
-    void Cancel() override { canceled = true; }
+    void Cancel() override { canceled.Set(); }
 
-    std::atomic<bool> canceled = false;
+    Common::Event canceled{true, false};
 };
 
 // What the mask names of an object. A composite has its traits in any case.
@@ -79,7 +79,7 @@ public:
     }
 
 private:
-    Common::Error Run(const ReportJob& job, const Query query,
+    Common::Error Run(ReportJob& job, const Query query,
                       const std::shared_ptr<ReportReader> reader) const {
         try {
             const auto objects = ReadUnitFile(path_);
@@ -87,7 +87,10 @@ private:
                                          ? &Por::Util::GetUniqueTraitByName(*query.Options, "Mask")
                                          : nullptr;
             Por::ForEach(Por::GetArrayValue(*objects), [&](const Unit& object) {
-                if (job.canceled) return true;
+                if (const auto* pause =
+                        Por::Util::FindValue<const Por::View::ScalarValue<uint32_t>>(object))
+                    return job.canceled.Wait(pause->Get() * 1000);
+                if (job.canceled.Wait(0)) return true;
                 if (!query.Pattern || Por::MatchUnit(object, *query.Pattern))
                     reader->Read(mask ? CopyMasked(object, *mask).get() : &object);
                 return false;
@@ -97,7 +100,7 @@ private:
             Common::TraceErrorAtLevel4(error);
             return error;
         }
-        return job.canceled ? Common::Error(Messages::AsyncCanceled) : Common::Error();
+        return job.canceled.Wait(0) ? Common::Error(Messages::AsyncCanceled) : Common::Error();
     }
 
     const std::string path_;

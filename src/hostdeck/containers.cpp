@@ -11,6 +11,7 @@ namespace VizOdiziv::Hostdeck {
 namespace {
 
 constexpr std::chrono::seconds kLongestListing(30);
+constexpr int kNotFound = 127;  // the exit code for a program that isn't there
 
 // The roots that "vzlist -o root" prints below a header.
 std::set<std::string> ParseContainerRoots(const std::string& output) {
@@ -22,8 +23,8 @@ std::set<std::string> ParseContainerRoots(const std::string& output) {
 }
 
 // The containers of "prlctl list -o envid,uuid": their UUIDs by their ids.
-std::map<std::string, std::string> ParseContainerUuids(const std::string& output) {
-    std::map<std::string, std::string> uuids;
+ContainerUuids ParseContainerUuids(const std::string& output) {
+    ContainerUuids uuids;
     std::istringstream lines(output);
     std::string line;
     std::getline(lines, line);  // the header
@@ -38,20 +39,21 @@ std::map<std::string, std::string> ParseContainerUuids(const std::string& output
 
 }  // namespace
 
-bool IsParallelsServer() {
+std::optional<bool> IsParallelsServer(Common::Event* stop) {
     std::string output;
-    const int code = Common::RunLimitedCommand(output, "prlctl --version", kLongestListing);
-    if (code == 0) return output.find("prlctl version") != output.npos;
+    const int code = Common::RunLimitedCommand(output, "prlctl --version", kLongestListing, stop);
+    if (code == 0 && output.find("prlctl version") != output.npos) return true;
     Common::TraceTextAtLevel1(
         u"Hostdeck: TaskManager::IsItParallelsServer: error inprlctl --version. retcode={0} "
         u"output={1}",
         code, output);
-    return false;
+    return code == kNotFound ? std::optional(false) : std::nullopt;
 }
 
-std::optional<std::set<std::string>> ListContainerRoots() {
+std::optional<std::set<std::string>> ListContainerRoots(Common::Event* stop) {
     std::string output;
-    const int code = Common::RunLimitedCommand(output, "vzlist -o root  2>&1", kLongestListing);
+    const int code =
+        Common::RunLimitedCommand(output, "vzlist -o root  2>&1", kLongestListing, stop);
     if (code == 0) return ParseContainerRoots(output);
     Common::TraceTextAtLevel2(
         u"FileObserverOnPcs::Update: error in vzlist -o root. retcode={0} output={1}", code,
@@ -59,10 +61,10 @@ std::optional<std::set<std::string>> ListContainerRoots() {
     return std::nullopt;
 }
 
-std::map<std::string, std::string> ListContainerUuids() {
+std::optional<ContainerUuids> ListContainerUuids() {
     using Clock = std::chrono::steady_clock;
     static std::mutex mutex;
-    static auto& uuids = *new std::map<std::string, std::string>;  // threads ask until the very end
+    static auto& uuids = *new std::optional<ContainerUuids>;  // threads ask until the very end
     static Clock::time_point begun;
 
     const auto asked = Clock::now();
@@ -75,7 +77,7 @@ std::map<std::string, std::string> ListContainerUuids() {
     if (code != 0)
         Common::TraceTextAtLevel2(u"Hostdeck: error in prlctl list. retcode={0} output={1}", code,
                                   output);
-    uuids = code == 0 ? ParseContainerUuids(output) : std::map<std::string, std::string>();
+    uuids = code == 0 ? std::optional(ParseContainerUuids(output)) : std::nullopt;
     begun = start;
     return uuids;
 }

@@ -1,7 +1,5 @@
 #include "hostdeck/settings.h"
 
-#include <algorithm>
-
 #include "agent/configuration_accessor.h"
 #include "core/common/exception.h"
 #include "core/common/find_component.h"
@@ -24,10 +22,6 @@ namespace {
 
 constexpr uint32_t kClientCredentials = 14;  // their type in the protected storage
 
-// Editors empty a file before they write it. A default that is written in between would take the
-// file's place, and all that it held would be lost.
-constexpr uint32_t kEditorsPause = 1000;  // milliseconds
-
 String GetSettingsKey(const String& subkey = {}) {
     const String key = Common::Format(Messages::SettingsKey);
     return subkey.empty() ? key : key + u'\\' + subkey;
@@ -49,15 +43,17 @@ Error SetKey(const String& key, const String& name, const String& value) {
     return error;
 }
 
-// Reads the switch, which gets its default where it is missing; false when that can't be written.
-// Throws when nobody knows whether it is there.
+// Reads the switch, which gets its default where it is missing; false when that isn't known or
+// can't be written. Throws when nobody knows whether it is there.
 template <class Default>
 bool UpdateSwitch(std::atomic<bool>& is_on, const char16_t* name, Default get_default) {
     const String key = GetSettingsKey(u"Hostdeck");
     String text;
     Error error = GetKey(key, name, text);
     if (IsSettingMissing(error)) {
-        Common::Sleep(kEditorsPause);
+        // A default that is written over a file that somebody edits would take its place, and all
+        // that it held would be lost.
+        Common::Sleep(Common::kEditorsPause);
         error = GetKey(key, name, text);
     }
     if (!error) {
@@ -65,19 +61,27 @@ bool UpdateSwitch(std::atomic<bool>& is_on, const char16_t* name, Default get_de
         return true;
     }
     if (!IsSettingMissing(error)) throw error;
-    is_on = get_default();
-    return !SetKey(key, name, is_on ? u"Yes" : u"No");
+    const std::optional<bool> usual = get_default();
+    is_on = usual.value_or(false);
+    return usual && !SetKey(key, name, is_on ? u"Yes" : u"No");
 }
 
-bool IsEnabledByDefault() {
+// Nothing when nobody knows. Throws while it is worth asking again.
+std::optional<bool> IsEnabledByDefault(std::chrono::steady_clock::time_point start,
+                                       Common::Event& stop) {
     const auto is_there = [](const char* folder) {
         return Common::DirectoryExist(Common::Utf16FromUtf8(folder));
     };
-    if (IsParallelsServer()) {
+    const auto has_containers = IsParallelsServer(&stop);
+    if (has_containers.value_or(false)) {
         Common::TraceTextAtLevel1(u"PARALLELS_SERVER DETECTED");
         return true;
     }
     const bool has_folders = is_there(kExchangeInFolder) && is_there(kExchangeOutFolder);
+    if (!has_folders && !has_containers) {
+        if (std::chrono::steady_clock::now() > start + kLongestBoot) return std::nullopt;
+        throw Error(Messages::ContainersUnknown);
+    }
     Common::TraceTextAtLevel1(has_folders ? u"HOSTDECK ENABLED" : u"HOSTDECK DISABLED");
     return has_folders;
 }
@@ -96,15 +100,15 @@ std::string LoadProtectedValue(Core::ComponentContainer& components, const char1
 }  // namespace
 
 bool IsSettingMissing(const Error& error) {
-    const auto missing = {Messages::SubkeyNotFound.code, Messages::ValueNotFound.code,
-                          Messages::ValueTypeMismatch.code};
-    return std::ranges::find(missing, error.GetCode()) != missing.end();
+    // One of another type is as good as none.
+    return Common::IsEntryMissing(error) || error.GetCode() == Messages::ValueTypeMismatch.code;
 }
 
 std::optional<bool> AddonSettings::Update() {
     const auto off = [] { return false; };
+    const auto is_enabled = [&] { return IsEnabledByDefault(start_, stop_); };
     try {
-        const bool is_on = UpdateSwitch(enabled_, u"EnableHostdeck", IsEnabledByDefault) &&
+        const bool is_on = UpdateSwitch(enabled_, u"EnableHostdeck", is_enabled) &&
                            UpdateSwitch(backup_for_all_, u"EnableBackupForAll", off) &&
                            UpdateSwitch(run_backup_for_all_, u"RunBackupForAll", off) && enabled_;
         is_readable_ = true;

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <optional>
 
 #include "agent/component.h"
 #include "core/common/guid.h"
+#include "core/threads/event.h"
 #include "dto/management_connection.h"
 
 // What the add-on reads of the machine and of the agent's settings.
@@ -17,15 +19,20 @@ inline constexpr char kExchangeOutFolder[] = "/var/lib/Quorvan/AgentCommData/kvd
 // The switches, "Yes" or "No" in the registry. One thread reads them there, any may ask.
 class AddonSettings {
 public:
+    explicit AddonSettings(Common::Event& stop) : stop_(stop) {}  // which ends what it runs
+
     // Reads all three and writes the default of what is missing. False when the add-on is switched
-    // off, or when a default can't be written. Nothing while the settings can't be read: the
-    // switches stay as they are, and the log tells why, once.
+    // off, or when a default can't be written, or found out in some minutes. Nothing while the
+    // settings can't be read, or a default isn't known yet: the switches stay as they are, and the
+    // log tells why, once.
     std::optional<bool> Update();
 
     bool IsBackupForAllEnabled() const { return backup_for_all_; }
     bool IsRunBackupForAllEnabled() const { return run_backup_for_all_; }
 
 private:
+    Common::Event& stop_;
+    const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
     std::atomic<bool> enabled_ = false;
     std::atomic<bool> backup_for_all_ = false;
     std::atomic<bool> run_backup_for_all_ = false;

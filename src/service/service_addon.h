@@ -28,7 +28,8 @@ public:
 };
 
 // An add-on that offers Core::ServiceAddOn. Each of its life cycles has a new handler whenever the
-// server begins to run; it works on a thread of its own until the server stops.
+// server begins to run; it works on a thread of its own until the server stops. One works at a
+// time: that of another life cycle begins when the last has ended.
 std::unique_ptr<Core::Addon> CreateServiceAddon(
     std::unique_ptr<ServiceLifeCycleHandlerFactory> factory, const std::string& description);
 

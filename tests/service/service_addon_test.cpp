@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <functional>
+#include <future>
 
 #include "agent/service.h"
 #include "core/common/dynamic_caster.h"
@@ -29,8 +30,10 @@ public:
 
     Error RegisterStatusHandler(const Common::SourceLocation&,
                                 Core::ServerStatusHandler& registered) override {
-        if (!refusal) handler = &registered;
-        return refusal;
+        if (refusal) return refusal;
+        EXPECT_NE(handler, &registered) << "it would be called twice";
+        handler = &registered;
+        return {};
     }
     Error UnregisterStatusHandler(const Common::SourceLocation&,
                                   Core::ServerStatusHandler&) override {
@@ -123,6 +126,24 @@ TEST_F(ServiceAddonTest, RunsTheHandlerWhileTheServerRuns) {
     EXPECT_EQ(server_.handler, nullptr);
 }
 
+TEST_F(ServiceAddonTest, RunsOneLifeCycleAfterTheOther) {
+    const auto first = CreateLifeCycle(), stopped = CreateLifeCycle(), next = CreateLifeCycle();
+    EXPECT_FALSE(first->Start());
+    EXPECT_FALSE(first->Start()) << "changes nothing";
+    Run();
+    for (const auto& other : {stopped, next}) {
+        EXPECT_FALSE(other->Start());
+        server_.handler->OnServerStatusChanged(Core::ServerRuns);
+    }
+    EXPECT_FALSE(stopped->Stop());
+    EXPECT_FALSE(log_.running.Wait(100)) << "while the first one works";
+    EXPECT_FALSE(first->Stop());
+    log_.running.Wait();
+    EXPECT_FALSE(next->Stop());
+    EXPECT_EQ(log_.runs, 2);
+    EXPECT_EQ(log_.ends, 2);
+}
+
 TEST_F(ServiceAddonTest, StopsWhatBeginsMeanwhile) {
     const auto life_cycle = CreateLifeCycle();
     EXPECT_FALSE(life_cycle->Start());
@@ -130,6 +151,20 @@ TEST_F(ServiceAddonTest, StopsWhatBeginsMeanwhile) {
     EXPECT_FALSE(life_cycle->Stop());
     EXPECT_EQ(log_.runs, 1);
     EXPECT_EQ(log_.ends, 1);
+}
+
+TEST_F(ServiceAddonTest, StartsAnewOnceAStopHasEnded) {
+    const auto life_cycle = CreateLifeCycle();
+    EXPECT_FALSE(life_cycle->Start());
+    std::future<Error> start;
+    server_.before_it_unregisters = [&] {
+        start = std::async(std::launch::async, [&] { return life_cycle->Start(); });
+        start.wait_for(std::chrono::milliseconds(100));
+    };
+    EXPECT_FALSE(life_cycle->Stop());
+    EXPECT_FALSE(start.get());
+    EXPECT_NE(server_.handler, nullptr);
+    server_.before_it_unregisters = {};
 }
 
 TEST_F(ServiceAddonTest, StopsWhenItIsReleased) {

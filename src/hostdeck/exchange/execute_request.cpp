@@ -59,10 +59,12 @@ HostdeckError FindResource(const std::string& root, HostdeckResource& resource) 
     if (container.empty())
         return Refuse(Messages::ContainerEmpty, Messages::ContainerIdEmpty, container);
 
-    std::map<std::string, std::string> uuids = ListContainerUuids();
-    if (!uuids.contains(container))
+    const auto uuids = ListContainerUuids();
+    if (!uuids) return HostdeckError(Error(Messages::ContainersNotListed));
+    const auto found = uuids->find(container);
+    if (found == uuids->end())
         return Refuse(Messages::ContainerNotFound, Messages::ContainerIdNotFound, container);
-    resource = MakeContainerResource(boost::to_upper_copy(uuids[container]), container);
+    resource = MakeContainerResource(boost::to_upper_copy(found->second), container);
     return {};
 }
 

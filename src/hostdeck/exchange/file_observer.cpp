@@ -19,17 +19,21 @@ namespace VizOdiziv::Hostdeck {
 using Common::Error;
 using Common::TraceTextAtLevel2;
 
-FileObserver::FileObserver(bool has_containers, RequestList& requests)
-    : has_containers_(has_containers),
-      requests_(requests),
+FileObserver::FileObserver(RequestList& requests)
+    : requests_(requests),
       events_(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)),
       wake_(eventfd(0, EFD_CLOEXEC)) {
     if (!events_ || !wake_) throw Common::AddPosixError(Error(Messages::ObserverFailed), errno);
 }
 
 void FileObserver::Update() {
+    if (!has_containers_ && std::chrono::steady_clock::now() < start_ + kLongestBoot) {
+        has_containers_ = IsParallelsServer();
+        Common::TraceTextAtLevel1(has_containers_.value_or(false) ? u"Hostdeck: It is a pcs"
+                                                                  : u"Hostdeck: Pcs not found");
+    }
     std::set<std::string> roots{"/"};
-    if (has_containers_) {
+    if (has_containers_.value_or(false)) {
         auto listed = ListContainerRoots();
         if (!listed) return;
         roots = std::move(*listed);
@@ -50,7 +54,7 @@ bool FileObserver::Watch(const std::string& root) {
         watch = inotify_add_watch(events_.Get(), PathOf(folder).c_str(), IN_MOVED_TO | IN_MASK_ADD);
     } catch (const Error& error) {
         const Error cause = error.FindByCode(Common::kPosixErrorCode);
-        if (!has_containers_ || cause.GetNumberParameter("code") != ENOENT) throw;
+        if (root == "/" || cause.GetNumberParameter("code") != ENOENT) throw;
         Forget(root);  // a container without a panel
         return false;
     }

@@ -2,8 +2,10 @@
 
 #include <sys/inotify.h>
 
+#include <chrono>
 #include <map>
 #include <mutex>
+#include <optional>
 
 #include "core/file/posix_descriptor.h"
 #include "hostdeck/exchange/request_list.h"
@@ -15,10 +17,11 @@ namespace VizOdiziv::Hostdeck {
 class FileObserver {
 public:
     // Throws when the kernel gives no more observers.
-    FileObserver(bool has_containers, RequestList& requests);
+    explicit FileObserver(RequestList& requests);
 
     // Follows containers that came or went. It opens none of their folders, but lists them to be
-    // watched, which some may have to be anew.
+    // watched, which some may have to be anew. One call at a time. Until it is known that there are
+    // containers, the machine's own folder is served.
     void Update();
 
     // Lists what has come, or what comes first within the time.
@@ -34,7 +37,8 @@ private:
     void RemoveWatch(const std::string& root);  // by who has the lock
     void HandleEvent(const inotify_event& event);
 
-    const bool has_containers_;
+    const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+    std::optional<bool> has_containers_;
     RequestList& requests_;
     const Common::Descriptor events_;
     const Common::Descriptor wake_;

@@ -9,7 +9,6 @@
 #include "core/common/exception.h"
 #include "core/common/trace_limit.h"
 #include "core/common/tracing.h"
-#include "hostdeck/containers.h"
 #include "hostdeck/exchange/exchange_folder.h"
 #include "hostdeck/exchange/execute_request.h"
 #include "hostdeck/exchange/file_observer.h"
@@ -73,10 +72,7 @@ void TaskManager::Close() { workers_->Close(); }
 void TaskManager::Stop() { workers_->Stop(); }
 
 void TaskManager::Workers::Start() {
-    const bool has_containers = IsParallelsServer();
-    Common::TraceTextAtLevel1(has_containers ? u"Hostdeck: It is a pcs"
-                                             : u"Hostdeck: Pcs not found");
-    observer_ = std::make_unique<FileObserver>(has_containers, requests_);
+    observer_ = std::make_unique<FileObserver>(requests_);
     StartThread(&Workers::Observe);
 }
 

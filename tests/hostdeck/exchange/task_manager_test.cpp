@@ -90,7 +90,7 @@ TEST(FileObserver, NeedsBothItsDescriptors) {
     getrlimit(RLIMIT_NOFILE, &usual);
     const rlimit one_left = {rlim_t(next) + 1, usual.rlim_max};
     setrlimit(RLIMIT_NOFILE, &one_left);
-    EXPECT_THROW(FileObserver(false, requests), Common::Error);
+    EXPECT_THROW(FileObserver{requests}, Common::Error);
     setrlimit(RLIMIT_NOFILE, &usual);
 }
 
@@ -203,7 +203,7 @@ std::string Question(int id, const std::string& method = "unmountAll") {
 
 TEST_F(Containers, AreWatchedFromWhenTheyStart) {
     RequestList requests;
-    FileObserver observer(true, requests);
+    FileObserver observer(requests);
     const auto find_new = [&] {  // requests and folders
         observer.Update();
         observer.WaitForRequests(0);
@@ -221,6 +221,24 @@ TEST_F(Containers, AreWatchedFromWhenTheyStart) {
     Ask("101", "a", "");
     Ask("102", "b", "");  // nobody watches yet
     EXPECT_EQ(find_new(), "1a 2/ ");
+}
+
+TEST_F(Containers, AreFoundOnceTheirToolsWork) {
+    RequestList requests;
+    FileObserver observer(requests);
+    const auto find_roots = [&] {
+        observer.Update();
+        std::string found;
+        while (const auto request = requests.Take()) {
+            found += fs::path(request->root).filename().string() + " ";
+            requests.Finish(*request, Watch);
+        }
+        return found;
+    };
+    AddTool("prlctl", "exit 1");  // as while the machine boots
+    EXPECT_EQ(find_roots(), " ") << "the machine's own";
+    AddTool("prlctl", "echo prlctl version 7");
+    EXPECT_EQ(find_roots(), "101 102 103 ");
 }
 
 TEST_F(Containers, AreServed) {
@@ -246,6 +264,11 @@ TEST_F(Containers, AreServed) {
     EXPECT_NE(WaitForAnswer("101", "next").find("101:4"), std::string::npos);
     EXPECT_TRUE(fs::exists(In("101") / "no id"));
     EXPECT_TRUE(ListRequests(folder.Path() / "101", 10, false).empty()) << "it is not tried again";
+
+    AddTool("prlctl", "exit 1");
+    Ask("101", "unlisted", Question(5));
+    EXPECT_NE(WaitForAnswer("101", "unlisted").find("Cannot list the containers"),
+              std::string::npos);
 }
 
 TEST_F(Containers, LearnWhatAStopHasInterrupted) {
