@@ -14,14 +14,15 @@ namespace {
 
 constexpr uint32_t kFailed = 1;
 
-// Whether another try may help. One that changes something must not arrive twice.
+// Whether another try may help. One that changes something must not arrive twice; but after a
+// time-out the transport doesn't look at that.
 bool MayTryAgain(CURLcode failure, const std::string& method) {
     switch (failure) {
         case CURLE_COULDNT_RESOLVE_HOST:
         case CURLE_COULDNT_CONNECT:
         case CURLE_SSL_CONNECT_ERROR:
-            return true;
         case CURLE_OPERATION_TIMEDOUT:
+            return true;
         case CURLE_GOT_NOTHING:
         case CURLE_PARTIAL_FILE:
         case CURLE_SEND_ERROR:

@@ -8,6 +8,7 @@
 //     [{"request": "GET /bc/", "times": 2, "delay": 5},  // answered after so many seconds
 //      {"request": "/api/1/users", "status": 500, "answer": {"reason": "x"}},
 //      {"request": "/api/1/groups", "status": 200, "answer": "<rubbish"},
+//      {"request": "POST", "status": 200, "answer": [5], "headers": {"Retry-After": "60"}},
 //      {"request": "POST", "drop": true}]                // the connection ends without an answer
 //
 // The first that fits counts, so many times as it says, or once.
@@ -60,6 +61,8 @@ private:
             const Json::Value& answer = fault["answer"];
             response.result(fault["status"].asUInt());
             response.body() = answer.isString() ? answer.asString() : answer.toStyledString();
+            for (const std::string& name : fault["headers"].getMemberNames())
+                response.set(name, fault["headers"][name].asString());
         } else {
             response = console_.Answer(request);
         }

@@ -115,6 +115,14 @@ bool ToBool(const Json::Value& value) {
     return value.asBool();
 }
 
+void RemoveNulls(Json::Value& value) {
+    for (Json::Value& member : value) RemoveNulls(member);
+    if (!value.isObject() || value.empty()) return;
+    for (const std::string& name : value.getMemberNames())
+        if (value[name].isNull()) value.removeMember(name);
+    if (value.empty()) value = Json::Value();
+}
+
 bool IsSecretName(std::string_view name) {
     const std::string lower = boost::to_lower_copy(std::string(name));
     return lower == "ott" ||

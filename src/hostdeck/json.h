@@ -37,6 +37,10 @@ const Json::Value& GetFirst(const Json::Value& array);  // element, in the same 
 std::string ToText(const Json::Value& value);
 bool ToBool(const Json::Value& value);
 
+// Takes out members that are null, and objects that have nothing else: a panel may write so what it
+// doesn't set.
+void RemoveNulls(Json::Value& value);
+
 // What may be traced of a value: passwords, tokens and the like are "<hidden>", whether a member or
 // a header has their name or a URI holds them. Of a long text only the beginning is.
 bool IsSecretName(std::string_view name);

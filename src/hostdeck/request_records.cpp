@@ -18,7 +18,7 @@ auto Read(const Json::Value& object, const char* name, Convert convert) {
 }
 
 int32_t GetNumberOr(const Json::Value& object, const char* name, int32_t missing) {
-    return HasMember(object, name) ? Read(object, name, &Json::Value::asInt) : missing;
+    return GetMember(object, name).isNull() ? missing : Read(object, name, &Json::Value::asInt);
 }
 
 }  // namespace
@@ -34,7 +34,14 @@ bool GetIsEnabled(const Json::Value& params) { return ToBool(GetMember(params, "
 bool GetSearchByPrePost(const Json::Value& params) {
     return ToBool(GetMember(params, "searchByPrePost"));
 }
-const Json::Value& GetPlan(const Json::Value& params) { return GetMember(params, "plan"); }
+Json::Value GetPlan(const Json::Value& params) {
+    Json::Value plan = GetMember(params, "plan");
+    if (GetMember(plan, "scheme", "schedule") == "") {
+        plan["scheme"]["schedule"] = Json::Value();
+        RemoveNulls(plan);
+    }
+    return plan;
+}
 std::string GetPanelType(const Json::Value& params) { return ReadText(params, "panelType"); }
 
 SliceOptions ReadSliceOptions(const Json::Value& params) {

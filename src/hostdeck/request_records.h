@@ -18,7 +18,8 @@ std::string ReadText(const Json::Value& object, const char* name);
 int64_t GetRecoveryPoint(const Json::Value& params);  // a backup, by the time of its creation
 bool GetIsEnabled(const Json::Value& params);
 bool GetSearchByPrePost(const Json::Value& params);
-const Json::Value& GetPlan(const Json::Value& params);
+// Without an empty schedule, which getBackupPlanInfo gives for a paused plan.
+Json::Value GetPlan(const Json::Value& params);
 std::string GetPanelType(const Json::Value& params);
 
 // A backup by its URI, and the password of its archive.
@@ -46,7 +47,6 @@ CloudUserInfo ParseCloudUserInfo(const Json::Value& user);
 // A protection plan that is to be created or changed.
 struct BackupPlanRequest {
     bool UsesPassword() const;  // for the archive
-    bool IsEmpty() const { return Name.empty() && Plan.empty(); }
     void AppendNameSuffix(const std::string& suffix) { Name += '-' + suffix; }
 
     std::string Name = "hostdeck";

@@ -6,17 +6,21 @@
 
 namespace VizOdiziv::Hostdeck {
 
-// A lock for each machine or container, so that no customer waits for another one's requests.
-class ResourceLocks {
+// Something for each machine, container or plan, by its id. Any thread may ask for it and keep it.
+template <class Value>
+class ForEachId {
 public:
-    std::timed_mutex& operator[](const std::string& resource) {
+    Value& operator[](const std::string& id) {
         const std::lock_guard lock(mutex_);
-        return locks_[resource];
+        return values_[id];
     }
 
 private:
     std::mutex mutex_;  // guards the map alone
-    std::map<std::string, std::timed_mutex> locks_;
+    std::map<std::string, Value> values_;
 };
+
+// So no customer waits for another one's requests.
+using ResourceLocks = ForEachId<std::timed_mutex>;
 
 }  // namespace VizOdiziv::Hostdeck

@@ -58,6 +58,7 @@ HostdeckError JsonRpcRequest::Parse(std::span<const char> text) {
     if (!method) return refuse(kMethodNotFound, Messages::MethodUndefined);
     if (!HasMember(request, "params")) return refuse(kInvalidRequest, Messages::ParamsAbsent);
     params_ = GetMember(request, "params");
+    RemoveNulls(params_);
     for (const auto& [absent, name, other_name] : method->parameters)
         if (!HasMember(params_, name) && !HasMember(params_, other_name))
             return refuse(kInvalidRequest, absent);

@@ -24,8 +24,8 @@ public:
 
     const HostdeckError& GetResult() const { return result_; }
     int32_t GetId() const { return id_; }
-    const Method* GetMethod() const { return method_; }  // null unless the request is valid
-    const Json::Value& GetParams() const { return params_; }
+    const Method* GetMethod() const { return method_; }       // null unless the request is valid
+    const Json::Value& GetParams() const { return params_; }  // without nulls
 
     // What may be traced of the request, secrets hidden; of what is no JSON the length alone.
     std::string GetTraceText() const { return trace_text_; }

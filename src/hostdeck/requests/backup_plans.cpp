@@ -68,9 +68,13 @@ HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,
                                           const BackupPlanRequest& plan) {
     const std::string& key = resource.InstanceId;
     TraceTextAtLevel2(u"Hostdeck: enable backup for recource '{0}'", key);
+    const std::atomic<uint32_t>& switched_off = switched_off_[key];
+    const uint32_t switched_off_before = switched_off;
     if (const auto result = WaitForApplications(resource); result.HasError()) return result;
 
     const std::lock_guard lock(configuration_locks_[key]);
+    if (switched_off != switched_off_before)
+        return {kInternalError, Format(Messages::SwitchedOffMeanwhile)};
     if (plan.UsesPassword()) {
         TraceTextAtLevel2(
             u"Hostdeck: force to create a new backup plan for resource '{0}'. Create a plan", key);
@@ -78,50 +82,47 @@ HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,
         encrypted.Name = "hostdeck_encrypted";
         return CreatePlan(resource, encrypted);
     }
-    std::map<Common::String, int64_t> own_archives;
+    std::set<std::string> unfit_ids;
+    HostdeckError result = transport_.JoinPlan(resource, plan, GetArchives(resource),
+                                               GetClosedArchives(resource), unfit_ids);
+    if (result.Code == kNoPlan) {
+        BackupPlanRequest own = plan;
+        if (unfit_ids.empty()) {
+            TraceTextAtLevel2(u"Hostdeck: backup plan not found for resource '{0}'. Create a plan",
+                              key);
+        } else {
+            TraceTextAtLevel2(
+                u"Hostdeck: backup plan '{0}' already applied to the resource '{1}'. Create a plan",
+                *unfit_ids.begin(), key);
+            own.AppendNameSuffix(Common::Utf8FromUtf16(
+                GetAgentConfiguration(components_).Authentication().UserName));
+        }
+        result = CreatePlan(resource, own);
+    }
+    // Only when another one protects the resource.
+    return result.HasError() || unfit_ids.empty() ? result
+                                                  : transport_.LeavePlans(resource, &unfit_ids);
+}
+
+ArchiveTimes HostdeckAddon::GetArchives(const HostdeckResource& resource) {
+    ArchiveTimes archives;
     for (const auto& slice : catalogue_.GetSlicesForResource(resource)) {
         int64_t& newest =
-            own_archives[GetMetaValue(slice[".Attributes.MetaInformation"], u"raw_archive_name")];
+            archives[GetMetaValue(slice[".Attributes.MetaInformation"], u"raw_archive_name")];
         newest = std::max(newest, slice[".Attributes.CreationTime"].GetValue<int64_t>(0));
     }
-    std::string plan_id;
-    const auto found =
-        transport_.GetBackUpPlanIdByApplicationOption(resource, plan_id, false, own_archives);
-    if (found.Code == kNoPlan) {
-        TraceTextAtLevel2(u"Hostdeck: backup plan not found for resource '{0}'. Create a plan",
-                          key);
-        return CreatePlan(resource, plan);
-    }
-    if (found.HasError()) return found;  // it may have one
-    if (plan_id.empty()) return {kInternalError, Format(Messages::IncorrectPlan)};
+    return archives;
+}
 
-    // What a plan does for others is not for those who join it to change. The machine may: it is
-    // the one that shares its plan with containers.
-    PlanUse use;
-    const auto read = transport_.GetPlanUse(resource, plan_id, plan.Plan, use);
-    if (read.HasError()) return read;
-    if (use.HasResource) {
-        TraceTextAtLevel2(u"Hostdeck: backup plan '{0}' already applied to the resource '{1}'",
-                          plan_id, key);
-        if (!use.HasOthers || !resource.IsContainer) return ChangePlan(plan_id, plan);
-        return use.IsAsWanted ? HostdeckError()
-                              : HostdeckError(kPlanNotEdited, Format(Messages::PlanShared));
-    }
-    if (!use.HasOthers || use.IsAsWanted) {
-        const auto added = transport_.AddResources(resource, plan_id);
-        if (added.IsOk() && !use.HasOthers) return ChangePlan(plan_id, plan);
-        if (added.Code != kInvalidParams) return added;
-    }
-    TraceTextAtLevel2(
-        u"Hostdeck: backup plan '{0}' already applied to the resource '{1}'. Create a plan",
-        plan_id, key);
-    BackupPlanRequest second = plan;
-    second.AppendNameSuffix(
-        Common::Utf8FromUtf16(GetAgentConfiguration(components_).Authentication().UserName));
-    return CreatePlan(resource, second);
+// The machine takes up the plan that made its last backup. So what it has left, no container may
+// change, not even alone.
+ArchiveTimes HostdeckAddon::GetClosedArchives(const HostdeckResource& resource) {
+    if (!resource.IsContainer) return {};
+    return GetArchives(MakeHostResource(GetMachineManagerInstanceId(), GetCurrentMachineId()));
 }
 
 HostdeckError HostdeckAddon::DisableBackup(const HostdeckResource& resource) {
+    ++switched_off_[resource.InstanceId];
     const std::lock_guard lock(configuration_locks_[resource.InstanceId]);
     return transport_.LeavePlans(resource);
 }
@@ -153,17 +154,6 @@ HostdeckError HostdeckAddon::CreatePlan(const HostdeckResource& resource,
     return result;
 }
 
-HostdeckError HostdeckAddon::ChangePlan(const std::string& plan_id, const BackupPlanRequest& plan) {
-    TraceTextAtLevel2(u"Hostdeck: try change plan '{0}'", plan_id);
-    if (plan.IsEmpty()) {
-        TraceTextAtLevel2(u"Hostdeck: no property for plan '{0}'", plan_id);
-        return {};
-    }
-    const auto result = transport_.ChangeBackupPlan(plan_id, plan);
-    if (result.IsOk()) TraceTextAtLevel2(u"Hostdeck: plan '{0}' was changed", plan_id);
-    return result;
-}
-
 void HostdeckAddon::EditBackupPlan(const JsonRpcRequest& request, const HostdeckResource& resource,
                                    JsonRpcResponse& response) {
     const Json::Value& parameters = request.GetParams();
@@ -175,7 +165,8 @@ void HostdeckAddon::EditBackupPlan(const JsonRpcRequest& request, const Hostdeck
     HostdeckError result = CheckCommands(resource, plan.Plan);
     if (result.IsOk()) {
         const std::lock_guard lock(configuration_locks_[resource.InstanceId]);
-        result = transport_.EditBackupPlan(resource, plan, GetSearchByPrePost(parameters));
+        result = transport_.EditBackupPlan(resource, plan, GetSearchByPrePost(parameters),
+                                           GetClosedArchives(resource));
     }
     response.SetError(result);
     TraceTextAtLevel1(u"Hostdeck: EditBackupPlan response='{0}'", response.Serialize());

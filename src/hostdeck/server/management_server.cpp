@@ -56,6 +56,12 @@ RestResponse TransportLayer::Post(const std::string& path, const Json::Value& bo
     return MakeRequest(HttpMethod::Post, path, body).QueryWithRetry();
 }
 
+RestResponse TransportLayer::PostOnce(const std::string& path, const Json::Value& body) {
+    RestResponse response = MakeRequest(HttpMethod::Post, path, body).Query();
+    if (!response.MayHaveBegun()) return response;
+    return RestResponse({kMayHaveBegun, Common::Format(Messages::PlanMayRun)});
+}
+
 HostdeckError TransportLayer::PutJson(const std::string& path, const Json::Value& value) {
     return RestRequest(backup_console_, HttpMethod::Put, path, MakeJsonContent(value))
         .QueryWithRetry()
@@ -66,13 +72,8 @@ HostdeckError TransportLayer::RunBackup(const HostdeckResource& resource,
                                         const std::string& plan_id) {
     TraceTextAtLevel1(u"Hostdeck: TransportLayer::RunBackup: plan={0} resource={1}", plan_id,
                       resource.InstanceId);
-    return RunPlan("api/xqv/backup/plan_operations/run", MakePlanResourcesJson(resource, plan_id));
-}
-
-HostdeckError TransportLayer::RunPlan(const std::string& path, const Json::Value& operation) {
-    const RestResponse response = Post(path, operation);
-    if (!response.MayHaveBegun()) return response.GetResult();
-    return {kMayHaveBegun, Common::Format(Messages::PlanMayRun)};
+    return PostOnce("api/xqv/backup/plan_operations/run", MakePlanResourcesJson(resource, plan_id))
+        .GetResult();
 }
 
 HostdeckError TransportLayer::AddResources(const HostdeckResource& resource,

@@ -9,16 +9,13 @@
 #include "core/threads/event.h"
 #include "hostdeck/request_records.h"
 #include "hostdeck/resource.h"
+#include "hostdeck/resource_locks.h"
 #include "hostdeck/server/console.h"
 
 namespace VizOdiziv::Hostdeck {
 
-// Whom a plan protects, and whether it has the settings that someone wants.
-struct PlanUse {
-    bool HasResource = false;
-    bool HasOthers = false;
-    bool IsAsWanted = false;
-};
+// The file names of the archives that hold a resource, with the time of its newest backup in each.
+using ArchiveTimes = std::map<Common::String, int64_t>;
 
 // The add-on's client of the management server. Its operations give the server's refusals as
 // results, and write what they find only when they succeed. They throw where an answer lacks what
@@ -39,30 +36,31 @@ public:
 
     // ---- The plan of a resource (plan_search.cpp)
 
-    // Finds the plan of the add-on that protects the resource, or that could. Slow where plans that
-    // do not protect it count too: the server lists all of them bit by bit. The one of these that
-    // made the newest backup in the resource's own archives, which come with the time of theirs, is
-    // taken up again. Without one, a machine has to be in the plan: what containers have alone,
-    // their customers may have made to harm who joins.
-    HostdeckError GetBackUpPlanIdByApplicationOption(
-        const HostdeckResource& resource, std::string& plan_id, bool by_protected_resource,
-        const std::map<Common::String, int64_t>& own_archives = {});
+    // Finds the plan of the add-on that protects the resource.
+    HostdeckError GetBackUpPlanIdByApplicationOption(const HostdeckResource& resource,
+                                                     std::string& plan_id);
     HostdeckError GetBackupPlanArchiveNames(const HostdeckResource& resource,
                                             const std::string& plan_id, Common::String& name);
 
-    // Takes the resource out of all plans of the add-on. There may be several: a password makes a
-    // new one beside that which was there before.
-    HostdeckError LeavePlans(const HostdeckResource& resource);
+    // Has a plan of the add-on protect the resource as it is asked for: the one that does already,
+    // else the one that made its newest backup, else one that a machine is in. Slow: the server
+    // lists all plans bit by bit. With kNoPlan the resource needs a plan of its own. `unfit_ids`
+    // receives the plans that don't do what is asked; the resource may be in them.
+    HostdeckError JoinPlan(const HostdeckResource& resource, const BackupPlanRequest& wanted,
+                           const ArchiveTimes& own_archives, const ArchiveTimes& closed_archives,
+                           std::set<std::string>& unfit_ids);
 
-    // ---- Changes of plans (plan_drafts.cpp)
+    // Takes the resource out of all plans of the add-on, or of those of them that are given. There
+    // may be several: a password makes a new one beside that which was there before.
+    HostdeckError LeavePlans(const HostdeckResource& resource,
+                             const std::set<std::string>* ids = nullptr);
+
+    // ---- Changes of plans (plan_drafts.cpp). Nobody changes those that write closed archives.
 
     HostdeckError CreateBackupPlan(const HostdeckResource& resource, const BackupPlanRequest& plan,
                                    std::string& plan_id);
-    HostdeckError ChangeBackupPlan(const std::string& plan_id, const BackupPlanRequest& plan);
-    HostdeckError GetPlanUse(const HostdeckResource& resource, const std::string& plan_id,
-                             const Json::Value& wanted, PlanUse& use);
     HostdeckError EditBackupPlan(const HostdeckResource& resource, const BackupPlanRequest& plan,
-                                 bool search_by_pre_post);
+                                 bool search_by_pre_post, const ArchiveTimes& closed_archives);
 
     // ---- Plans and resources
 
@@ -101,22 +99,25 @@ private:
     RestResponse Post(const std::string& path, const Json::Value& body = {});
     HostdeckError PutJson(const std::string& path, const Json::Value& value);
 
-    // Has a plan run. Where nobody knows whether it does, the result is kMayHaveBegun.
-    HostdeckError RunPlan(const std::string& path, const Json::Value& operation);
+    // For what must not happen twice: never repeated. Where nobody knows whether it has begun, the
+    // result is kMayHaveBegun.
+    RestResponse PostOnce(const std::string& path, const Json::Value& body);
 
     HostdeckError GetApplicablePlans(const HostdeckResource& resource, std::set<std::string>& ids);
     HostdeckError GetProtectedResourcePlans(const HostdeckResource& resource, Json::Value& plans);
     HostdeckError GetBackupPlansBySubscription(Json::Value& plans);
+    HostdeckError ReadPlan(const std::string& plan_id, Json::Value& plan);  // kNoPlan: it is gone
 
     HostdeckError ChangePlanResources(const char* operation, const HostdeckResource& resource,
                                       const std::string& plan_id);
     HostdeckError CreateBackupPlanDraft(const Json::Value& subject, std::string& draft_id);
     HostdeckError SetBackupPlanNameInDraft(const std::string& draft, const std::string& name);
-    HostdeckError SetBackupPlanSchemeInDraft(const std::string& draft, const Json::Value& plan);
-    HostdeckError SetOptionsInDraft(const std::string& draft, const BackupPlanRequest& plan,
-                                    bool is_new);
-    HostdeckError SetBackupPlanRetentionInDraft(const std::string& draft, const Json::Value& plan);
+    HostdeckError SetSectionsInDraft(const std::string& draft, const Json::Value& sections);
     HostdeckError SaveBackupPlanDraft(const std::string& draft);
+    HostdeckError ChangeBackupPlan(const std::string& plan_id, const Json::Value& sections);
+    HostdeckError UsePlan(const HostdeckResource& resource, const std::string& plan_id,
+                          const BackupPlanRequest& wanted, const ArchiveTimes& own_archives,
+                          const ArchiveTimes& closed_archives);
 
     HostdeckError CreateRecoveryPlanDraft(const RecoverRequest& request, std::string& draft_id);
     HostdeckError SetResourceCredentials(const RecoverRequest& request, const Json::Value& context,
@@ -135,6 +136,11 @@ private:
     std::mutex authorization_mutex_;
     std::optional<Clock::time_point> authorized_;  // the last login, if it succeeded
 
+    // A draft is saved whole, with the resources that were in the plan when it was made. So a
+    // plan's lock is held from there to its end, and by who joins or leaves the plan. Nobody who
+    // has one waits for another lock.
+    ResourceLocks plan_locks_;
+
     std::mutex refresh_mutex_;
     std::optional<Clock::time_point> refreshed_;
 };
@@ -145,6 +151,13 @@ inline constexpr char kPostCaptureTool[] = "/usr/lib/Quorvan/Tessarine/hostdeckp
 
 // Plans can hold commands, which run as root on the machine: a container may not choose them.
 HostdeckError CheckCommands(const HostdeckResource& resource, const Json::Value& plan);
+
+// What tells the add-on's plans from others: they name a panel, or run the tools before and after
+// they read the disks.
+bool HasPanelApplication(const Json::Value& plan);
+bool RunsCaptureTools(const Json::Value& options);
+
+Common::String GetArchiveName(const Json::Value& plan);  // the file of the archive that it writes
 
 // The plan of the add-on that holds the resource; else the first one of those that could. With
 // `search_by_pre_post` only plans that run the tools count.

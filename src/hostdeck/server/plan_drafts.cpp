@@ -13,11 +13,13 @@ namespace VizOdiziv::Hostdeck {
 using Common::Error;
 using Common::Format;
 using Common::TraceTextAtLevel1;
+using Common::TraceTextAtLevel2;
 
 namespace {
 
 constexpr char kDrafts[] = "api/xqv/backup/plan_drafts";
 constexpr char kDraftOperations[] = "api/xqv/backup/plan_drafts_operations/";
+constexpr const char* kSections[] = {"scheme", "options", "application_options", "retention"};
 
 std::string GetSectionPath(const std::string& draft, const char* section) {
     return std::string(kDrafts) + '/' + draft + '/' + section;
@@ -27,10 +29,6 @@ Json::Value Object(const char* name, const Json::Value& value) {
     Json::Value object;
     object[name] = value;
     return object;
-}
-
-bool HasAny(const Json::Value& plan, std::initializer_list<const char*> sections) {
-    return std::ranges::any_of(sections, [&](const char* name) { return HasMember(plan, name); });
 }
 
 // Whether the value holds a command other than the add-on's own tools. `is_command` is true below a
@@ -53,6 +51,96 @@ bool Includes(const Json::Value& value, const Json::Value& wanted) {
     return std::ranges::all_of(names, [&](const std::string& name) {
         return Includes(GetMember(value, name.c_str()), wanted[name]);
     });
+}
+
+// The resources in a plan, seen from one of them.
+struct Members {
+    bool HasResource = false;
+    bool HasContainers = false;  // others
+    bool HasMachines = false;    // others
+};
+
+Members GetMembers(const HostdeckResource& resource, const Json::Value& plan) {
+    Members members;
+    for (const Json::Value& source : GetMember(plan, "sources", "data")) {
+        const std::string text = WriteJson(source);
+        const auto names = [&](const std::string& id) { return text.find(id) != text.npos; };
+        (names(resource.Id)       ? members.HasResource
+         : names(kContainerIdEnd) ? members.HasContainers
+                                  : members.HasMachines) = true;
+    }
+    return members;
+}
+
+// Whether the plan makes backups of what was asked for, which whoever asked can open.
+bool IsUsable(const Json::Value& plan, const BackupPlanRequest& wanted, bool knows_password) {
+    const Json::Value& enabled = GetMember(plan, "enabled");
+    const Json::Value& protection =
+        GetMember(plan, "options", "backupOptions", "archiveProtection");
+    return (enabled.isNull() || ToBool(enabled)) &&
+           (wanted.PanelType != "cPanel" || HasPanelApplication(plan)) &&
+           (knows_password || !ToBool(GetMember(protection, "value", "usePassword")));
+}
+
+bool IsAsWanted(const Json::Value& plan, const Json::Value& wanted) {
+    const Json::Value& stage = GetFirst(GetMember(plan, "route", "stages"));
+    return Includes(GetMember(plan, "scheme"), GetMember(wanted, "scheme")) &&
+           Includes(GetMember(plan, "options", "backupOptions"), GetMember(wanted, "options")) &&
+           Includes(GetMember(stage, "cleanup"), GetMember(wanted, "retention"));
+}
+
+Json::Value MakeSection(const char* usual, const Json::Value& wanted) {
+    Json::Value section = GetValueFromFile(usual);
+    MergeTemplate(section, wanted);
+    return section;
+}
+
+// The sections of a new plan, or those that change in one that is there: as in the usual plan but
+// for what is given.
+Json::Value MakeSections(const BackupPlanRequest& request, bool is_new) {
+    const Json::Value& plan = request.Plan;
+    Json::Value sections;
+    if (is_new || HasMember(plan, "scheme"))
+        sections["scheme"] = MakeSection("hostdeck_scheme.json", GetMember(plan, "scheme"));
+    if (HasMember(plan, "retention")) sections["retention"] = GetMember(plan, "retention");
+    if (!is_new && !HasMember(plan, "options")) return sections;
+
+    const bool is_for_panel = !request.PanelType.empty();
+    const Json::Value& wanted = GetMember(plan, "options");
+    Json::Value& options = sections["options"] = MakeSection(
+        is_for_panel ? "hostdeck_application_draft_options.json" : "hostdeck_draft_options.json",
+        wanted);
+    // Who changes another option keeps his password.
+    if (!is_new && !HasMember(wanted, "archiveProtection"))
+        options.removeMember("archiveProtection");
+    if (!is_for_panel) return sections;
+
+    if (request.PanelType != "cPanel")
+        throw HostdeckError(kInvalidParams, Format(Messages::UnknownPanelType));
+    Json::Value& panel_options = sections["application_options"] =
+        GetValueFromFile("hostdeck_application_options.json");
+    panel_options["cPanelBackupEnabled"] = true;
+    MergeTemplate(panel_options, GetMember(plan, "application_options"));
+    return sections;
+}
+
+// Refuses sections without what the add-on finds the plan by.
+HostdeckError CheckMarks(const Json::Value& sections, bool names_panel, bool runs_tools) {
+    const Json::Value& options = GetMember(sections, "options");
+    const Json::Value& panel_options = GetMember(sections, "application_options");
+    const char* lost = nullptr;
+    if (runs_tools && HasMember(options, "prePostDataCommands") && !RunsCaptureTools(options))
+        lost = "prePostDataCommands";
+    if (names_panel && !panel_options.isNull() &&
+        !ToBool(GetMember(panel_options, "cPanelBackupEnabled")))
+        lost = "cPanelBackupEnabled";
+    return lost ? HostdeckError(kPlanNotEdited, Format(Messages::PlanMarkNeeded, lost))
+                : HostdeckError();
+}
+
+HostdeckError CheckMarks(const Json::Value& sections, const Json::Value& plan) {
+    return CheckMarks(sections, HasPanelApplication(plan),
+                      RunsCaptureTools(GetMember(plan, "options", "backupOptions")));
 }
 
 }  // namespace
@@ -79,37 +167,15 @@ HostdeckError TransportLayer::SetBackupPlanNameInDraft(const std::string& draft,
     return PutJson(GetSectionPath(draft, "parameters"), Object("planName", name));
 }
 
-HostdeckError TransportLayer::SetBackupPlanSchemeInDraft(const std::string& draft,
-                                                         const Json::Value& plan) {
-    Json::Value scheme = GetValueFromFile("hostdeck_scheme.json");
-    MergeTemplate(scheme, GetMember(plan, "scheme"));
-    return PutJson(GetSectionPath(draft, "scheme"), scheme);
-}
-
-HostdeckError TransportLayer::SetOptionsInDraft(const std::string& draft,
-                                                const BackupPlanRequest& plan, bool is_new) {
-    const bool is_for_panel = !plan.PanelType.empty();
-    Json::Value options = GetValueFromFile(is_for_panel ? "hostdeck_application_draft_options.json"
-                                                        : "hostdeck_draft_options.json");
-    const Json::Value& wanted = GetMember(plan.Plan, "options");
-    MergeTemplate(options, wanted);
-    // Who changes another option keeps his password.
-    if (!is_new && !HasMember(wanted, "archiveProtection"))
-        options.removeMember("archiveProtection");
-    const HostdeckError result = PutJson(GetSectionPath(draft, "options"), options);
-    if (result.HasError() || !is_for_panel) return result;
-
-    Json::Value panel_options = GetValueFromFile("hostdeck_application_options.json");
-    if (plan.PanelType != "cPanel") return {kInvalidParams, Format(Messages::UnknownPanelType)};
-    panel_options["cPanelBackupEnabled"] = true;
-    MergeTemplate(panel_options, GetMember(plan.Plan, "application_options"));
-    return PutJson(GetSectionPath(draft, "application_options"), panel_options);
-}
-
-HostdeckError TransportLayer::SetBackupPlanRetentionInDraft(const std::string& draft,
-                                                            const Json::Value& plan) {
-    if (!HasMember(plan, "retention")) return {};
-    return PutJson(GetSectionPath(draft, "retention"), GetMember(plan, "retention"));
+HostdeckError TransportLayer::SetSectionsInDraft(const std::string& draft,
+                                                 const Json::Value& sections) {
+    for (const char* section : kSections) {
+        if (!HasMember(sections, section)) continue;
+        const HostdeckError result =
+            PutJson(GetSectionPath(draft, section), GetMember(sections, section));
+        if (result.HasError()) return result;
+    }
+    return {};
 }
 
 HostdeckError TransportLayer::SaveBackupPlanDraft(const std::string& draft) {
@@ -122,61 +188,81 @@ HostdeckError TransportLayer::SaveBackupPlanDraft(const std::string& draft) {
 HostdeckError TransportLayer::CreateBackupPlan(const HostdeckResource& resource,
                                                const BackupPlanRequest& plan,
                                                std::string& plan_id) {
+    const Json::Value sections = MakeSections(plan, true);
+    HostdeckError result = CheckMarks(sections, !plan.PanelType.empty(), plan.PanelType.empty());
+    if (result.HasError()) return result;
     std::string draft;
     Json::Value subject;
     subject["resourcesIds"].append(resource.Id);
-    HostdeckError result = CreateBackupPlanDraft(subject, draft);
+    result = CreateBackupPlanDraft(subject, draft);
     TraceTextAtLevel1(u"Hostdeck: TransportLayer::CreateBackupPlan: DraftId = {0}", draft);
     if (result.IsOk()) result = SetBackupPlanNameInDraft(draft, plan.Name);
-    if (result.IsOk()) result = SetBackupPlanSchemeInDraft(draft, plan.Plan);
-    if (result.IsOk()) result = SetOptionsInDraft(draft, plan, true);
-    if (result.IsOk()) result = SetBackupPlanRetentionInDraft(draft, plan.Plan);
+    if (result.IsOk()) result = SetSectionsInDraft(draft, sections);
     if (result.HasError()) return result;
 
     const RestResponse response =
-        Post(std::string(kDraftOperations) + "create_plan", Object("draftId", draft));
+        PostOnce(std::string(kDraftOperations) + "create_plan", Object("draftId", draft));
     if (response.IsSuccess()) plan_id = ToText(response["PlanID"]);
     TraceTextAtLevel1(u"Hostdeck: TransportLayer::CreateBackupPlan: PlanId = {0}", plan_id);
     return response.GetResult();
 }
 
 HostdeckError TransportLayer::ChangeBackupPlan(const std::string& plan_id,
-                                               const BackupPlanRequest& plan) {
-    if (!HasAny(plan.Plan, {"scheme", "options", "retention"})) return {};
+                                               const Json::Value& sections) {
+    if (sections.empty()) {
+        TraceTextAtLevel2(u"Hostdeck: no property for plan '{0}'", plan_id);
+        return {};
+    }
     std::string draft;
     HostdeckError result = CreateBackupPlanDraft(Object("planId", plan_id), draft);
     if (result.HasError()) return result;
     TraceTextAtLevel1(u"Hostdeck: TransportLayer::ChangeBackupPlan: DraftId = {0}", draft);
-
-    if (HasMember(plan.Plan, "scheme")) result = SetBackupPlanSchemeInDraft(draft, plan.Plan);
-    if (result.IsOk() && HasMember(plan.Plan, "options"))
-        result = SetOptionsInDraft(draft, plan, false);
-    if (result.IsOk()) result = SetBackupPlanRetentionInDraft(draft, plan.Plan);
-    return result.IsOk() ? SaveBackupPlanDraft(draft) : result;
+    result = SetSectionsInDraft(draft, sections);
+    if (result.IsOk()) result = SaveBackupPlanDraft(draft);
+    if (result.IsOk()) TraceTextAtLevel2(u"Hostdeck: plan '{0}' was changed", plan_id);
+    return result;
 }
 
-HostdeckError TransportLayer::GetPlanUse(const HostdeckResource& resource,
-                                         const std::string& plan_id, const Json::Value& wanted,
-                                         PlanUse& use) {
-    const RestResponse response = Get("api/xqv/backup/plans/" + plan_id);
-    if (!response.IsSuccess()) return response.GetResult();
-    const Json::Value& plan = response["data"];
-    for (const Json::Value& source : GetMember(plan, "sources", "data")) {
-        const bool is_resource = WriteJson(source).find(resource.Id) != std::string::npos;
-        (is_resource ? use.HasResource : use.HasOthers) = true;
+// What a plan does for others is not for those who join it to change. The machine may, where the
+// others are containers.
+HostdeckError TransportLayer::UsePlan(const HostdeckResource& resource, const std::string& plan_id,
+                                      const BackupPlanRequest& wanted,
+                                      const ArchiveTimes& own_archives,
+                                      const ArchiveTimes& closed_archives) {
+    const HostdeckError unfit(kNoPlan, Format(Messages::PlanNotFound, resource.Id));
+    const std::lock_guard lock(plan_locks_[plan_id]);
+    Json::Value plan;
+    const HostdeckError read = ReadPlan(plan_id, plan);
+    if (read.HasError()) return read;
+
+    const auto [has_resource, has_containers, has_machines] = GetMembers(resource, plan);
+    const bool is_machine_inside = has_resource && !resource.IsContainer;
+    const Common::String archive = GetArchiveName(plan);
+    const bool is_own = !has_machines && (!has_containers || is_machine_inside) &&
+                        !closed_archives.contains(archive);
+    if (!IsUsable(plan, wanted, is_own)) return unfit;
+    if (!is_own && !IsAsWanted(plan, wanted.Plan))
+        return has_resource ? HostdeckError(kPlanNotEdited, Format(Messages::PlanShared)) : unfit;
+    // The customers of containers may have made it to harm the machine.
+    if (!is_own && !has_machines && !resource.IsContainer) return unfit;
+    // The machine has left it since the plans were listed.
+    if (!has_resource && !has_machines && !own_archives.contains(archive)) return unfit;
+
+    Json::Value sections;
+    if (is_own) sections = MakeSections(wanted, false);
+    if (const auto refusal = CheckMarks(sections, plan); refusal.HasError()) return refusal;
+    if (!has_resource) {
+        const HostdeckError added = AddResources(resource, plan_id);
+        if (added.HasError()) return added.Code == kInvalidParams ? unfit : added;
     }
-    const Json::Value& stage = GetFirst(GetMember(plan, "route", "stages"));
-    use.IsAsWanted =
-        Includes(GetMember(plan, "scheme"), GetMember(wanted, "scheme")) &&
-        Includes(GetMember(plan, "options", "backupOptions"), GetMember(wanted, "options")) &&
-        Includes(GetMember(stage, "cleanup"), GetMember(wanted, "retention"));
-    return {};
+    return ChangeBackupPlan(plan_id, sections);
 }
 
 HostdeckError TransportLayer::EditBackupPlan(const HostdeckResource& resource,
                                              const BackupPlanRequest& request,
-                                             bool search_by_pre_post) {
-    const Json::Value& plan = request.Plan;
+                                             bool search_by_pre_post,
+                                             const ArchiveTimes& closed_archives) {
+    const Json::Value& sections = request.Plan;
     std::set<std::string> applicable_ids;
     Json::Value plans;
     std::string plan_id;
@@ -186,31 +272,33 @@ HostdeckError TransportLayer::EditBackupPlan(const HostdeckResource& resource,
         result = FindPlanForResource(plans, applicable_ids, resource, search_by_pre_post, plan_id);
     if (result.HasError()) return result;
 
-    // A plan that others share is not for one of them to change.
-    PlanUse use;
-    result = GetPlanUse(resource, plan_id, {}, use);
+    const std::lock_guard lock(plan_locks_[plan_id]);
+    Json::Value plan;
+    result = ReadPlan(plan_id, plan);
     if (result.HasError()) return result;
-    if (use.HasOthers) return {kPlanNotEdited, Format(Messages::PlanShared)};
+    // A plan that others share is not for one of them to change.
+    const Members members = GetMembers(resource, plan);
+    if (members.HasContainers || members.HasMachines ||
+        closed_archives.contains(GetArchiveName(plan)))
+        return {kPlanNotEdited, Format(Messages::PlanShared)};
+    result = CheckMarks(sections, plan);
+    if (result.HasError()) return result;
 
     std::string draft;
     result = CreateBackupPlanDraft(Object("planId", plan_id), draft);
     if (result.HasError()) return result;
     TraceTextAtLevel1(u"Hostdeck: TransportLayer::EditBackupPlan: PlanId = {0}, DraftId = {1}",
                       plan_id, draft);
-    if (HasMember(plan, "name")) result = SetBackupPlanNameInDraft(draft, ReadText(plan, "name"));
+    if (HasMember(sections, "name"))
+        result = SetBackupPlanNameInDraft(draft, ReadText(sections, "name"));
     if (result.HasError()) return result;
-    if (!HasAny(plan, {"scheme", "options", "retention", "application_options"})) {
-        Common::TraceTextAtLevel2(
+    if (std::ranges::none_of(kSections, [&](auto name) { return HasMember(sections, name); })) {
+        TraceTextAtLevel2(
             u"Hostdeck: TransportLayer::EditBackupPlan: No properties passed to change the backup "
             u"plan.");
         return {kPlanNotEdited, Format(Messages::NoPropertiesPassed)};
     }
-    for (const char* section : {"scheme", "options", "application_options"}) {
-        if (HasMember(plan, section))
-            result = PutJson(GetSectionPath(draft, section), GetMember(plan, section));
-        if (result.HasError()) return result;
-    }
-    result = SetBackupPlanRetentionInDraft(draft, plan);
+    result = SetSectionsInDraft(draft, sections);
     if (result.HasError()) return result;
 
     result = SaveBackupPlanDraft(draft);

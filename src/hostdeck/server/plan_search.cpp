@@ -23,12 +23,6 @@ std::string GetPlanId(const Json::Value& plan) {
     return boost::to_upper_copy(ToText(GetMember(plan, "id")));
 }
 
-// The file name of the archive that the plan writes.
-Common::String GetArchiveName(const Json::Value& plan) {
-    const Json::Value& stages = GetMember(plan, "route", "stages");
-    return Common::Utf16FromUtf8(ToText(GetMember(GetFirst(stages), "archiveName")) + ".qxfx");
-}
-
 // Whether nobody but containers is in the plan.
 bool IsWithoutMachine(const Json::Value& plan) {
     const Json::Value& sources = GetMember(plan, "sources", "data");
@@ -37,26 +31,31 @@ bool IsWithoutMachine(const Json::Value& plan) {
     });
 }
 
-// A plan for a panel's applications.
-bool HasPanelApplication(const Json::Value& plan) {
-    const Json::Value& applications =
-        GetMember(plan, "options", "specificParameters", "applications");
-    return std::any_of(applications.begin(), applications.end(),
-                       [](const Json::Value& application) {
-                           return ToText(application).find("cPanel") != std::string::npos;
-                       });
+bool IsForTools(const Json::Value& plan) {
+    return RunsCaptureTools(GetMember(plan, "options", "backupOptions"));
 }
 
-// A plan that runs the add-on's tools before and after it reads the disks.
-bool RunsCaptureTools(const Json::Value& plan) {
-    const Json::Value& commands =
-        GetMember(plan, "options", "backupOptions", "prePostDataCommands");
-    const auto runs = [&](const char* is_used, const char* name, const char* tool) {
-        return ToBool(GetMember(commands, is_used)) &&
-               ToText(GetMember(commands, name, "command")).find(tool) != std::string::npos;
+void RemovePlan(Json::Value& plans, const std::string& id) {
+    for (Json::Value& plan : plans)
+        if (GetPlanId(plan) == id) plan = {};
+}
+
+// Leaves of the applicable plans the one that made the resource's newest backup; without it, those
+// that a machine is in. What containers have alone, their customers may have made to harm who
+// joins.
+void KeepJoinablePlans(const Json::Value& plans, const ArchiveTimes& own_archives,
+                       std::set<std::string>& applicable_ids) {
+    constexpr int64_t kNever = -1;
+    const auto get_last_backup = [&](const Json::Value& plan) {
+        const auto own = own_archives.find(GetArchiveName(plan));
+        const bool is_ours = HasPanelApplication(plan) || IsForTools(plan);
+        return is_ours && own != own_archives.end() ? own->second : kNever;
     };
-    return runs("usePreCommands", "preCommands", kPreCaptureTool) &&
-           runs("usePostCommands", "postCommands", kPostCaptureTool);
+    int64_t newest = kNever;
+    for (const Json::Value& plan : plans) newest = std::max(newest, get_last_backup(plan));
+    for (const Json::Value& plan : plans)
+        if (newest != kNever ? get_last_backup(plan) != newest : IsWithoutMachine(plan))
+            applicable_ids.erase(GetPlanId(plan));
 }
 
 // The "data" of a document of the server; there must be some.
@@ -67,21 +66,44 @@ HostdeckError ExtractPlanListData(const Json::Value& document, Json::Value& plan
     return {};
 }
 
-// Seconds to the next poll: as many as the server asks for, and no more than are left.
-uint32_t GetRetryDelay(const RestResponse& response, std::chrono::nanoseconds left) {
+// The time to the next poll, as the server asks for it.
+std::chrono::seconds GetRetryDelay(const RestResponse& response) {
     const int64_t asked = std::strtol(response.GetHeader("retry-after").c_str(), nullptr, 10);
-    const int64_t most = std::max<int64_t>(left / 1s + 1, 0);
-    return std::min(asked > 0 ? asked : 2, most);
+    return std::min(std::chrono::seconds(asked > 0 ? asked : 2), kPollingTime);
 }
 
 }  // namespace
+
+bool HasPanelApplication(const Json::Value& plan) {
+    const Json::Value& applications =
+        GetMember(plan, "options", "specificParameters", "applications");
+    return std::any_of(applications.begin(), applications.end(),
+                       [](const Json::Value& application) {
+                           return ToText(application).find("cPanel") != std::string::npos;
+                       });
+}
+
+bool RunsCaptureTools(const Json::Value& options) {
+    const Json::Value& commands = GetMember(options, "prePostDataCommands");
+    const auto runs = [&](const char* is_used, const char* name, const char* tool) {
+        return ToBool(GetMember(commands, is_used)) &&
+               ToText(GetMember(commands, name, "command")).find(tool) != std::string::npos;
+    };
+    return runs("usePreCommands", "preCommands", kPreCaptureTool) &&
+           runs("usePostCommands", "postCommands", kPostCaptureTool);
+}
+
+Common::String GetArchiveName(const Json::Value& plan) {
+    const Json::Value& stages = GetMember(plan, "route", "stages");
+    return Common::Utf16FromUtf8(ToText(GetMember(GetFirst(stages), "archiveName")) + ".qxfx");
+}
 
 HostdeckError FindPlanForResource(const Json::Value& plans,
                                   const std::set<std::string>& applicable_ids,
                                   const HostdeckResource& resource, bool search_by_pre_post,
                                   std::string& plan_id) {
     std::string candidate;
-    for (const auto is_ours : {HasPanelApplication, RunsCaptureTools}) {
+    for (const auto is_ours : {HasPanelApplication, IsForTools}) {
         if (search_by_pre_post && is_ours == HasPanelApplication) continue;
         for (const Json::Value& plan : plans) {
             if (!is_ours(plan)) continue;
@@ -126,22 +148,25 @@ HostdeckError TransportLayer::GetProtectedResourcePlans(const HostdeckResource& 
     Json::Value protections;
     const HostdeckError result = ExtractPlanListData(listing.GetJson(), protections);
     if (result.HasError()) return result;
-    if (protections.empty()) {
-        plans = protections;
-        return {};
-    }
-
-    Json::Value found;
+    plans = Json::arrayValue;
     for (const Json::Value& protection : protections) {
-        if (!HasMember(protection, "planId")) continue;
         const std::string id = ToText(GetMember(protection, "planId"));
-        const RestResponse plan =
-            MakeRequest(HttpMethod::Get, "api/xqv/backup/plans/" + id).Query();
-        if (!plan.IsSuccess()) return plan.GetResult();
-        if (HasMember(plan.GetJson(), "data"))
-            found["data"].append(GetMember(plan.GetJson(), "data"));
+        if (id.empty()) continue;
+        Json::Value plan;
+        const HostdeckError read = ReadPlan(id, plan);
+        if (read.Code == kNoPlan) continue;
+        if (read.HasError()) return read;
+        plans.append(plan);
     }
-    return ExtractPlanListData(found, plans);
+    return {};
+}
+
+HostdeckError TransportLayer::ReadPlan(const std::string& plan_id, Json::Value& plan) {
+    const RestResponse response = Get("api/xqv/backup/plans/" + plan_id);
+    if (response.IsSuccess()) plan = response["data"];
+    HostdeckError result = response.GetResult();
+    if (result.StatusCode == 404) result.Code = kNoPlan;
+    return result;
 }
 
 HostdeckError TransportLayer::GetBackupPlansBySubscription(Json::Value& plans) {
@@ -162,46 +187,58 @@ HostdeckError TransportLayer::GetBackupPlansBySubscription(Json::Value& plans) {
     Json::Value body;
     body["timeout"] = 2;
     const auto end = Clock::now() + kPollingTime;
-    while (Clock::now() < end) {
+    for (;;) {
         TraceTextAtLevel1(u"Hostdeck: polling subscription");
         const RestResponse more =
             query(MakeRequest(HttpMethod::Post, "api/subscriptions/" + id, body));
         if (!more.IsSuccess()) return more.GetResult();
-        if (more.GetJson().empty()) break;
+        if (more.GetJson().empty()) return ExtractPlanListData(found, plans);
         for (const Json::Value& change : more.GetJson())
             if (HasMember(change, "data")) found["data"].append(GetMember(change, "data"));
-        if (!Wait(GetRetryDelay(more, end - Clock::now())))  // there may be more plans
-            throw HostdeckError(kInternalError, Format(Messages::AddonExits));
+        const std::chrono::seconds delay = GetRetryDelay(more);
+        if (Clock::now() + delay >= end)
+            return {kInternalError, Format(Messages::PlanListIncomplete)};
+        if (!Wait(delay.count())) throw HostdeckError(kInternalError, Format(Messages::AddonExits));
     }
-    return ExtractPlanListData(found, plans);
 }
 
-HostdeckError TransportLayer::GetBackUpPlanIdByApplicationOption(
-    const HostdeckResource& resource, std::string& plan_id, bool by_protected_resource,
-    const std::map<Common::String, int64_t>& own_archives) {
+HostdeckError TransportLayer::GetBackUpPlanIdByApplicationOption(const HostdeckResource& resource,
+                                                                 std::string& plan_id) {
+    std::set<std::string> applicable_ids;
+    GetApplicablePlans(resource, applicable_ids);
+    Json::Value plans;
+    const HostdeckError listed = GetProtectedResourcePlans(resource, plans);
+    return listed.HasError() ? listed
+                             : FindPlanForResource(plans, applicable_ids, resource, false, plan_id);
+}
+
+HostdeckError TransportLayer::JoinPlan(const HostdeckResource& resource,
+                                       const BackupPlanRequest& wanted,
+                                       const ArchiveTimes& own_archives,
+                                       const ArchiveTimes& closed_archives,
+                                       std::set<std::string>& unfit_ids) {
     std::set<std::string> applicable_ids;
     const HostdeckError applicable = GetApplicablePlans(resource, applicable_ids);
     Json::Value plans;
-    const HostdeckError result = by_protected_resource ? GetProtectedResourcePlans(resource, plans)
-                                                       : GetBackupPlansBySubscription(plans);
-    if (result.HasError()) return result;
-    constexpr int64_t kNever = -1;
-    const auto get_last_backup = [&](const Json::Value& plan) {
-        const auto own = own_archives.find(GetArchiveName(plan));
-        const bool is_ours = HasPanelApplication(plan) || RunsCaptureTools(plan);
-        return is_ours && own != own_archives.end() ? own->second : kNever;
-    };
-    int64_t newest = kNever;
-    for (const Json::Value& plan : plans) newest = std::max(newest, get_last_backup(plan));
-    for (const Json::Value& plan : plans)
-        if (!by_protected_resource &&
-            (newest != kNever ? get_last_backup(plan) != newest : IsWithoutMachine(plan)))
-            applicable_ids.erase(GetPlanId(plan));
-    const HostdeckError found =
-        FindPlanForResource(plans, applicable_ids, resource, false, plan_id);
-    // Without the applicable ones, a plan that holds the resource is found all the same. Whether
-    // another one could, nobody knows.
-    return found.HasError() && applicable.HasError() && !by_protected_resource ? applicable : found;
+    const HostdeckError listed = GetBackupPlansBySubscription(plans);
+    if (listed.HasError()) return listed;
+    KeepJoinablePlans(plans, own_archives, applicable_ids);
+    for (;;) {
+        std::string plan_id;
+        const HostdeckError found =
+            FindPlanForResource(plans, applicable_ids, resource, false, plan_id);
+        // Without the applicable ones, a plan that holds the resource is found all the same.
+        // Whether another one could, nobody knows.
+        if (found.HasError())
+            return unfit_ids.empty() && applicable.HasError() ? applicable : found;
+        const HostdeckError used =
+            UsePlan(resource, plan_id, wanted, own_archives, closed_archives);
+        if (used.Code != kNoPlan) return used;
+        RemovePlan(plans, plan_id);
+        if (used.StatusCode == 404) continue;  // the server goes on listing it
+        unfit_ids.insert(plan_id);
+        applicable_ids.clear();  // the resource may be in others, but joins none
+    }
 }
 
 HostdeckError TransportLayer::GetBackupPlanArchiveNames(const HostdeckResource& resource,
@@ -218,18 +255,21 @@ HostdeckError TransportLayer::GetBackupPlanArchiveNames(const HostdeckResource& 
     return {};
 }
 
-HostdeckError TransportLayer::LeavePlans(const HostdeckResource& resource) {
+HostdeckError TransportLayer::LeavePlans(const HostdeckResource& resource,
+                                         const std::set<std::string>* ids) {
     std::set<std::string> applicable_ids;
     GetApplicablePlans(resource, applicable_ids);
     Json::Value plans;  // asked for once: the server may go on listing one that was left
     const HostdeckError listed = GetProtectedResourcePlans(resource, plans);
     if (listed.HasError()) return listed;
+    for (Json::Value& plan : plans)
+        if (ids && !ids->contains(GetPlanId(plan))) plan = {};
     std::string plan_id;
     while (FindPlanForResource(plans, applicable_ids, resource, false, plan_id).IsOk()) {
+        const std::lock_guard lock(plan_locks_[plan_id]);
         const HostdeckError removed = RemoveResources(resource, plan_id);
         if (removed.HasError()) return removed;
-        for (Json::Value& plan : plans)
-            if (GetPlanId(plan) == plan_id) plan = {};
+        RemovePlan(plans, plan_id);
     }
     return {};
 }

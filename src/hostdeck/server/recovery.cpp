@@ -48,8 +48,9 @@ HostdeckError TransportLayer::Recover(const RecoverRequest& request) {
     operation["machineId"] = request.ResourceId;
     TraceTextAtLevel1(u"Hostdeck: TransportLayer::Recover: Plan id = {0}",
                       operation["planId"].asString());
-    return RunPlan("api/xqv/recovery/plan_operations/run?machineId=" + request.ResourceId,
-                   operation);
+    return PostOnce("api/xqv/recovery/plan_operations/run?machineId=" + request.ResourceId,
+                    operation)
+        .GetResult();
 }
 
 // The server may ask for the credentials of the location and for the password of the archive. It

@@ -121,7 +121,7 @@ bool RestResponse::MayHaveBegun() const {
     const uint32_t status = result_.StatusCode;
     const bool is_of_gateway = status == 502 || status == 504;  // which got no answer either
     const bool is_garbled = GetStatus() / 100 == 2 && !IsSuccess();
-    return is_of_gateway || is_garbled || (result_.Error && !IsRetryable());
+    return is_of_gateway || is_garbled || result_.Error;
 }
 
 bool RestResponse::IsRefusedFor(const char* reason) const {

@@ -47,6 +47,8 @@ TEST(JsonRpcRequest, SaysWhatIsWrong) {
          u"Either tag \"recoveryPoint\" or \"sliceURI\" is absent."},
         {"{\"id\":3,\"method\":\"configureBackup\",\"params\":[]}", 3, -32600,
          u"Tag \"isEnabled\"  is absent."},
+        {"{\"id\":3,\"method\":\"configureBackup\",\"params\":{\"isEnabled\":null}}", 3, -32600,
+         u"Tag \"isEnabled\"  is absent."},
         {"{\"id\":3,\"method\":\"configureAAVBPlan\",\"params\":{\"isEnabled\":1}}", 3, -32600,
          u"Tag \"panelType\" is absent."},
         {"{\"id\":3,\"method\":\"editBackupPlan\",\"params\":{\"panelType\":1}}", 3, -32600,
@@ -169,7 +171,7 @@ TEST(RequestRecords, TakeParametersOfAnyType) {
     EXPECT_TRUE(GetIsEnabled(params));
     EXPECT_FALSE(GetSearchByPrePost(params));
     EXPECT_EQ(GetRecoveryPoint(params), 0);
-    EXPECT_EQ(ParseCloudUserInfo(params).Privileged, 0);
+    EXPECT_EQ(ParseCloudUserInfo(params).Privileged, -1000);
     EXPECT_EQ(ParseCloudUserInfo(Json::Value("text")).Privileged, -1000);
     params["sliceURI"] = 5;
     EXPECT_THROW(ReadSliceOptions(params), Common::Error);
