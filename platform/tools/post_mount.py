@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Keeps the books of mounted backups. Each volume is a copy of its folder, in the agent's data:
-mounts/CONTAINER/POINT/VOLUME, which is the device's name too. Container 0 is the machine.
+mounts/CONTAINER/POINT/VOLUME, which is the device's name too. Container 0 is the machine. One with
+a file "busy" is in use and can't be unmounted; the others are.
 
   --mount FOLDER   called by zelvamnt: mounts a volume
   --status         lists the mounted volumes
@@ -10,6 +11,7 @@ mounts/CONTAINER/POINT/VOLUME, which is the device's name too. Container 0 is th
 import argparse
 import os
 import shutil
+import sys
 import time
 from pathlib import Path
 
@@ -40,6 +42,7 @@ if arguments.mount:
     part.rename(volume)
     show(volume)
 else:
+    failure = None
     point = "*" if arguments.pit is None else arguments.pit
     pattern = arguments.device or f"{arguments.cont_id}/{point}/*"
     for volume in sorted(MOUNTS.glob(pattern)):
@@ -47,5 +50,8 @@ else:
             continue
         if arguments.status:
             show(volume)
+        elif (volume / "busy").exists():
+            failure = f"{volume} is in use."
         elif time.time() - volume.stat().st_mtime >= arguments.timeout:
             shutil.rmtree(volume)
+    sys.exit(failure)

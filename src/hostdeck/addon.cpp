@@ -13,7 +13,6 @@ using Common::TraceTextAtLevel2;
 
 namespace {
 
-constexpr char kHost[] = "0";  // among the containers of the mount tool
 constexpr char kAgentDataFolder[] = "/var/lib/Quorvan";
 
 }  // namespace
@@ -43,7 +42,7 @@ bool HostdeckAddon::CheckStart() {
     }
     // A mount that is still in use keeps nobody from the other requests. It goes in time.
     const auto purge = [&] {
-        Mounts::PurgeBrokenMounts();
+        mounts_.PurgeBrokenMounts();
         mounts_.PurgeAllDevices(kHost);
     };
     Common::TraceExceptionOf(purge, 4);
@@ -88,7 +87,10 @@ void HostdeckAddon::Run() {
     for (uint32_t turn = 0;;) {
         bool is_purged = true;
         const auto purge = [&] { is_purged = mounts_.PurgeByTimeout(Mounts::kLongestStay, kHost); };
-        if (turn % kPurgePeriod == 0) Common::TraceExceptionOf(purge, 4);
+        if (turn % kPurgePeriod == 0) {
+            Common::TraceExceptionOf(purge, 4);
+            if (is_purged) Common::TraceExceptionOf([&] { mounts_.PurgeOfLeftContainers(); }, 4);
+        }
         if (is_purged) ++turn;  // else it is tried again
         if (!settings_.Update().value_or(true)) {
             TraceTextAtLevel2(u"Hostdeck addon stoped");

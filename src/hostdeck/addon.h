@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <mutex>
 #include <optional>
 
@@ -16,12 +17,15 @@
 
 namespace VizOdiziv::Hostdeck {
 
-// What opens a backup.
+// A backup that a request may mean, and what opens it.
 struct SliceParams {
-    Common::String Uri;
-    Common::String Password;                           // of the archive
-    AccessManagement::ProfileCredentials Credentials;  // of the share that holds it
-    std::optional<int64_t> Time = {};  // of its creation, where the URI may be that of the archive
+    Common::String Uri;  // its own, but that of its archive until the agent has told a better one
+    Common::String Password = {};                           // of the archive
+    AccessManagement::ProfileCredentials Credentials = {};  // of the share that holds it
+    Common::String Stream = {};                             // the URI of the archive
+    std::optional<int64_t> Time = {};                       // of its creation
+    Por::ConstUnit Row = {};  // of the catalogue; without a unit where that doesn't know it
+    bool IsByTime = false;    // the panel has named its time, and not its URI with the password
 };
 
 // The hosting-panel add-on at work: takes in the requests of panels and carries them out. It keeps
@@ -63,50 +67,54 @@ private:
 
     HostdeckError GetResourcePlanId(const HostdeckResource& resource, std::string& plan_id);
 
-    // ---- Backups and what opens them (backup_access.cpp, backup_credentials.cpp).
-    // Failures are thrown.
+    // ---- Backups and what opens them (backup_access.cpp, backup_credentials.cpp). All requests
+    // for a backup go this way. Failures are thrown.
 
-    AccessManagement::Facade::PersistentProfile GetOwnerProfile(const std::string& plan_id);
+    // The backups that a request may mean, never none. Several may have the time that it names, as
+    // copies do: then the next one counts if one can't be opened. A container gets its own alone.
+    std::vector<SliceParams> FindSlices(const HostdeckResource& resource,
+                                        const Json::Value& parameters, Common::MessageId not_found);
+    // Adds what opens the backup and asks the agent for it, which also tells what is missing.
+    void OpenSlice(const HostdeckResource& resource, SliceParams& slice);
+    // Calls it for one backup after the other until it succeeds. Throws the first failure if it
+    // never does.
+    void UseFirst(std::vector<SliceParams>& slices, const std::function<void(SliceParams&)>& use);
+
+    // The logon to the share that holds a backup, by the plan that made it. That may be null.
     AccessManagement::ProfileCredentials ResolveCredentialsForSlice(
-        const HostdeckResource& resource, const Common::String& slice);
-    Common::String LoadArchivePassword(const HostdeckResource& resource,
-                                       const Por::ConstUnit& slice);
-
-    // What opens the backup of that time.
-    SliceParams GetSliceParamsFromPit(const HostdeckResource& resource, int64_t point);
-
-    // What opens the backup that a request names by its URI. A container's has to be its own; if it
-    // names an archive, which others may share, that is its first backup there.
-    SliceParams GetSliceParamsFromUri(const HostdeckResource& resource,
-                                      const SliceOptions& options);
-    // That of the row's backup alone. If the catalogue has only its archive's, the agent is asked,
-    // with the password and the credentials that are there already.
-    void SetSliceUri(SliceParams& slice, const Por::ConstUnit& row);
-    ArchiveManagement::SliceDescription FindSliceByUri(const SliceParams& slice);
+        const HostdeckResource& resource, const Common::Guid& maker, const Common::String& slice);
+    // Adds the archive's password if it has one and the panel had none to give.
+    void LoadArchivePassword(const HostdeckResource& resource, SliceParams& slice);
+    using MakeProfileKey = std::function<Common::String(const Common::Guid& plan)>;
+    std::optional<AccessManagement::ProfileCredentials> FindSecret(const HostdeckResource& resource,
+                                                                   const Common::Guid& maker,
+                                                                   uint32_t kind,
+                                                                   const MakeProfileKey& make_key);
 
     // ---- Mounts (mount_requests.cpp)
 
     void UpdateCertificate();
-    Mounts::Options MakeMountOptions(const HostdeckResource& resource, const Common::String& stream,
-                                     int64_t point, const Common::String& password);
+    Mounts::Options MakeMountOptions(const HostdeckResource& resource, const SliceParams& slice);
 
     // ---- Plans (backup_plans.cpp)
 
     HostdeckError EnableBackup(const HostdeckResource& resource, const BackupPlanRequest& plan);
+    ArchiveTimes GetArchives(const HostdeckResource& resource);
+    ArchiveTimes GetClosedArchives(const HostdeckResource& resource);  // not for it to change
     HostdeckError DisableBackup(const HostdeckResource& resource);
     HostdeckError WaitForApplications(const HostdeckResource& resource);
     HostdeckError CreatePlan(const HostdeckResource& resource, const BackupPlanRequest& plan);
-    HostdeckError ChangePlan(const std::string& plan_id, const BackupPlanRequest& plan);
 
     Core::ComponentContainer& components_;
     Common::Event stop_event_{true, false};
-    const std::shared_ptr<Canceller> canceller_ = CreateStandardCanceller();  // of archives
+    const std::shared_ptr<Canceller> canceller_ = CreateStandardCanceller();
     TransportLayer transport_{components_};
-    AddonSettings settings_;
-    const Catalogue catalogue_{components_};
+    AddonSettings settings_{stop_event_};
+    const Catalogue catalogue_{components_, *canceller_};
     Mounts mounts_{stop_event_};
     ResourceLocks configuration_locks_;  // held while a resource's plan is chosen or changed
-    TaskManager task_manager_{*this};    // ends first: its workers use all others
+    ForEachId<std::atomic<uint32_t>> switched_off_;  // how often each resource was
+    TaskManager task_manager_{*this};                // ends first: its workers use all others
 };
 
 class HostdeckFactory final : public ServiceLifeCycleHandlerFactory {

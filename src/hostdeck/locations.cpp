@@ -40,10 +40,16 @@ bool IsNetworkPath(const String& location) {
     return location.starts_with(u"\\\\") || location.starts_with(u"//");
 }
 
+String GetSharePassword(const String& share) {
+    if (!share.starts_with(kSmb)) return {};
+    const String server = share.substr(0, share.find(u'/', kSmb.size()));
+    const size_t colon = server.find(u':', kSmb.size()), at = server.rfind(u'@');
+    return at == String::npos || colon > at ? String() : server.substr(colon + 1, at - colon - 1);
+}
+
 bool NeedsLogon(const String& location) {
-    const String server = location.substr(0, location.find(u'/', kSmb.size()));
     return IsNetworkPath(location) ||
-           (server.starts_with(kSmb) && server.find(u'@') == String::npos);
+           (location.starts_with(kSmb) && GetSharePassword(location).empty());
 }
 
 bool IsKnownLocation(const String& location) {

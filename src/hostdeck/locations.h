@@ -14,8 +14,11 @@ namespace VizOdiziv::Hostdeck {
 
 bool IsOnlineLocation(const Common::String& location);
 bool IsNetworkPath(const Common::String& location);  // "//server/share"
-bool NeedsLogon(const Common::String& location);     // a share whose URI names no user itself
+bool NeedsLogon(const Common::String& location);     // a share whose address has no password
 bool IsKnownLocation(const Common::String& location);
+
+// The one in "smb://user:password@server/share", as it stands there; empty for other addresses.
+Common::String GetSharePassword(const Common::String& share);
 
 // For people: "online", "local_folder" or "unknown".
 const char* GetLocationKind(const Common::String& location);
@@ -44,7 +47,7 @@ public:
     }
     void SetLocation(const Common::String& id, const Common::String& name,
                      const Common::String& location) {
-        locations_[id].name = name;
+        if (!name.empty()) locations_[id].name = name;  // not every backup tells it
         locations_[id].kind = GetLocationKind(location);
     }
 

@@ -19,5 +19,21 @@ TEST(RecoveryPointLocations, DoNotTellCustomersHowToLogOn) {
     EXPECT_EQ(location["recoveryPoints"][0], 5);
 }
 
+TEST(Locations, NeedALogonUnlessTheirAddressHasAPassword) {
+    const std::pair<const char16_t*, bool> cases[] = {
+        {u"smb://nas/b", true},
+        {u"smb://nas:445/b", true},
+        {u"smb://anna@nas:445/b", true},
+        {u"smb://anna:secret@nas/b", false},
+        {u"smb://CORP\\anna:secret@nas/b", false},
+        {u"//nas/a:b@c", true},
+        {u"\\\\nas\\a:b@c", true},
+        {u"/anna:secret@nas/b", false},  // local folders need none
+        {u"nfs://nas/b", false},
+    };
+    for (const auto& [location, needs_logon] : cases)
+        EXPECT_EQ(NeedsLogon(location), needs_logon) << Common::Utf8FromUtf16(location);
+}
+
 }  // namespace
 }  // namespace VizOdiziv::Hostdeck

@@ -6,6 +6,10 @@ namespace {
 
 namespace fs = std::filesystem;
 
+void WriteJson(const Provider& provider, const std::string& file, const Json::Value& value) {
+    provider.Write(file, Json::FastWriter().write(value));
+}
+
 // One mount of the machine never ends by itself, whether it prints on and on or nothing any more.
 // Another one waits for it, and then for the next start.
 class EndlessMount : public testing::TestWithParam<const char*> {};
@@ -42,9 +46,11 @@ INSTANTIATE_TEST_SUITE_P(Mounts, EndlessMount,
 
 TEST(Mounts, TakeOddAnswersAndTexts) {
     Provider provider;
-    // The server is asked for new certificates first.
+    // The server is asked for a new certificate of an online storage first.
     provider.Write("server/faults.json",
                    R"([{"request": "cloud", "status": 400, "answer": {"reason": 5}}])");
+    EXPECT_EQ(provider.Ask("mount", R"({"recoveryPoint": 1766793600})")["result"]["pathes"].size(),
+              1u);
     const char kLocked[] = R"({"sliceURI": "/locked/hostdeck-1.qxfx/3", "password": ")";
     const auto mount = [&](const std::string& password) {
         return provider.Ask("mount", kLocked + password + "\"}");
@@ -93,19 +99,87 @@ TEST(Mounts, EndByTheirUriWhenTheBackupIsGone) {
     EXPECT_EQ(provider.Ask("unmount", kBackup)["error"]["code"], -32003) << "none is mounted";
 }
 
+// Also when the agent has started anew meanwhile.
 TEST(Mounts, OfACustomerAreNotForTheNextOneWithHisContainersNumber) {
     Provider provider;
     const char kPoint[] = R"({"recoveryPoint": 1766880000})";
-    EXPECT_TRUE(provider.Ask("mount", kPoint, "101")["result"].isObject());
+    const auto mount = [&] { return provider.Ask("mount", kPoint, "101"); };
+    EXPECT_TRUE(mount()["result"].isObject());
     provider.Write("containers.list", "101 {a1b2c3d4-1020-4102-8102-000000000102}\n");
-    EXPECT_EQ(provider.Ask("mount", kPoint, "101")["error"]["code"], -32003);
+    provider.agent.Stop(SIGTERM);
+    provider.StartAgent();
 
+    // He has a backup of the same second, on another volume.
     Json::Value catalogue = provider.ReadJson("catalogue.json");
-    Json::Value& backup = catalogue[1]["Attributes"];  // of the same second, in another archive
-    backup["Instances"][0] = "A1B2C3D4-1020-4102-8102-000000000102";
-    backup["CreationTime:i64"] = 1766880000;
-    provider.Write("catalogue.json", Json::FastWriter().write(catalogue));
-    EXPECT_EQ(provider.Ask("mount", kPoint, "101")["error"]["code"], -32603);
+    catalogue[1]["Attributes"]["Instances"][0] = "A1B2C3D4-1020-4102-8102-000000000102";
+    catalogue[1]["Attributes"]["CreationTime:i64"] = 1766880000;
+    WriteJson(provider, "catalogue.json", catalogue);
+    Json::Value backup = provider.ReadJson("backups/host-2.json");
+    backup["time"] = 1766880000;
+    WriteJson(provider, "backups/host-2.json", backup);
+    fs::rename(provider.Path("backups/host-2/disk1"), provider.Path("backups/host-2/disk2"));
+    EXPECT_EQ(mount()["result"]["pathes"][0], provider.Path("mounts/101/1766880000/disk2"));
+    EXPECT_FALSE(fs::exists(provider.Path("mounts/101/1766880000/disk1")));
+}
+
+// They go only when the container is known to have gone.
+TEST(Mounts, GoWithTheirContainer) {
+    Provider provider;
+    const std::string tool = "lib/Tessarine/vzlist";
+    const fs::path folder = provider.Path("mounts/101/1766880000/disk1");
+    EXPECT_TRUE(
+        provider.Ask("mount", R"({"recoveryPoint": 1766880000})", "101")["result"].isObject());
+    const auto restart = [&](const std::string& new_list) {
+        provider.agent.Stop(SIGTERM);
+        provider.Write(tool, new_list);
+        fs::remove(provider.Path("agent.log"));
+        provider.StartAgent();
+    };
+    restart("#!/bin/sh\nexit 1\n");
+    const auto count_failures = [&] {
+        const std::string log = provider.ReadText("agent.log"), failure = "error in vzlist";
+        const size_t first = log.find(failure);
+        return first == log.npos ? 0 : log.find(failure, first + 1) == log.npos ? 1 : 2;
+    };
+    while (count_failures() < 2)  // one for the exchange folders, one for the mounts
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_TRUE(fs::exists(folder));
+    restart("#!/bin/sh\necho ROOT; echo /\n");
+    while (fs::exists(folder)) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+}
+
+TEST(Mounts, AreWholeOrMadeAnew) {
+    Provider provider;
+    for (const char* backup : {"host-1", "container-1"})
+        fs::copy(provider.Path("backups/" + std::string(backup) + "/disk1"),
+                 provider.Path("backups/" + std::string(backup) + "/disk2"),
+                 fs::copy_options::recursive);
+    const struct {
+        const char *container, *point;
+        std::string folder;
+    } mounts[] = {{"", R"({"recoveryPoint": 1766448000})", "mounts/0/1766448000/"},
+                  {"101", R"({"recoveryPoint": 1766880000})", "mounts/101/1766880000/"}};
+    const auto count = [&](const auto& mount) {
+        return provider.Ask("mount", mount.point, mount.container)["result"]["pathes"].size();
+    };
+    for (const auto& mount : mounts) {
+        const std::string busy = mount.folder + "disk1/busy";
+        EXPECT_EQ(count(mount), 2u);
+        provider.Write(busy, "");
+        const auto unmount = [&] { return provider.Ask("unmount", mount.point, mount.container); };
+        EXPECT_TRUE(unmount()["error"].isObject());
+        EXPECT_EQ(count(mount), 0u) << "in use";
+        fs::remove(provider.Path(busy));
+        EXPECT_EQ(count(mount), 2u);
+        provider.Write(busy, "");
+    }
+    // The stop unmounts those of the machine, where it can. The others stay.
+    provider.agent.Stop(SIGTERM);
+    for (const auto& mount : mounts) fs::remove(provider.Path(mount.folder + "disk1/busy"));
+    EXPECT_FALSE(fs::exists(provider.Path(mounts[0].folder + "disk2")));
+    EXPECT_TRUE(fs::exists(provider.Path(mounts[1].folder + "disk2")));
+    provider.StartAgent();
+    for (const auto& mount : mounts) EXPECT_EQ(count(mount), 2u);
 }
 
 TEST(Mounts, LeaveNothingWhenTheToolFails) {
@@ -172,6 +246,129 @@ TEST(Mounts, OfContainersAreTheirOwnInSharedArchives) {
     }
     for (const Json::Value& recovery : provider.ReadJson("server/recoveries.json"))
         EXPECT_EQ(recovery["backupId"], backup);
+}
+
+// One backup can hold several machines and containers.
+TEST(Mounts, OfContainersShowNobodyElsesFiles) {
+    Provider provider;
+    Json::Value catalogue = provider.ReadJson("catalogue.json");
+    const Json::Value alone = catalogue;
+    catalogue[5]["Attributes"]["Instances"].append("A1B2C3D4-1020-4102-8102-000000000102");
+    WriteJson(provider, "catalogue.json", catalogue);
+    const char kPoint[] = R"({"recoveryPoint": 1766880000})";
+    const char kUri[] = R"({"sliceURI": "/backups/hostdeck-101-2.qxfx/6"})";
+    for (const char* method : {"mount", "getPanelMetaData", "recoverMachine"})
+        for (const char* backup : {kPoint, kUri})
+            EXPECT_EQ(provider.Ask(method, backup, "101")["error"]["code"], -32003) << method;
+    EXPECT_EQ(provider.Ask("getRecoveryPoints", "{}", "101")["result"]["recoveryPoints"].size(),
+              1u);
+
+    // Another container's backup of the same second in the same archive comes before it there.
+    WriteJson(provider, "catalogue.json", alone);
+    Json::Value backup = provider.ReadJson("backups/container-1.json");
+    backup["uri"] = "/backups/hostdeck-101-2.qxfx/5";
+    WriteJson(provider, "backups/another.json", backup);
+    fs::copy(provider.Path("backups/host-1"), provider.Path("backups/another"),
+             fs::copy_options::recursive);
+    const auto get_refusal = [&](const char* method, const char* backup) {
+        return provider.Ask(method, backup, "101")["error"]["message"].asString();
+    };
+    for (const char* backup : {kPoint, kUri}) {
+        EXPECT_TRUE(get_refusal("mount", backup).starts_with("The archive has several backups"));
+        EXPECT_EQ(get_refusal("recoverMachine", backup), "");
+        EXPECT_NE(
+            provider.Ask("getPanelMetaData", backup, "101")["result"]["metadata"].asString().find(
+                "carol"),
+            std::string::npos);
+    }
+    const char kCutUri[] = R"({"sliceURI": "/backups/hostdeck-101-2.qxfx\u0000"})";
+    EXPECT_EQ(get_refusal("recoverMachine", kCutUri), "");
+    for (const Json::Value& recovery : provider.ReadJson("server/recoveries.json"))
+        EXPECT_EQ(recovery["backupId"], "/backups/hostdeck-101-2.qxfx/6");
+    catalogue = alone;
+    for (const char* name : {"ID", "SliceUri"})
+        catalogue[5]["Attributes"][name] = "/backups/hostdeck-101-2.qxfx";
+    WriteJson(provider, "catalogue.json", catalogue);
+    EXPECT_TRUE(
+        get_refusal("recoverMachine", kPoint).starts_with("The archive has several backups"));
+
+    // His own is lost, and the other one alone has this second.
+    WriteJson(provider, "catalogue.json", alone);
+    fs::remove(provider.Path("backups/container-1.json"));
+    for (const char* backup : {kPoint, kUri})
+        EXPECT_EQ(provider.Ask("mount", backup, "101")["error"]["code"], -32003);
+}
+
+// Of one second the machine has a backup of another plan, which comes first in the catalogue, one
+// that was lost, and its copy.
+TEST(Mounts, TakeTheBackupOfTheSameTimeThatOpens) {
+    Provider provider;
+    const int64_t time = 1766448000;
+    Json::Value catalogue = provider.ReadJson("catalogue.json");
+    Json::Value rows(Json::arrayValue);
+    for (const int index : {1, 0, 2})
+        rows.append(catalogue[index])["Attributes"]["CreationTime:i64"] = Json::Int64{time};
+    rows[0]["Attributes"]["Archive.Settings"]["Attributes"][0]["second"] = "another plan";
+    for (int index = 3; index < int(catalogue.size()); ++index) rows.append(catalogue[index]);
+    WriteJson(provider, "catalogue.json", rows);
+    for (const char* name : {"host-2", "host-3-locked"}) {
+        const std::string file = "backups/" + std::string(name) + ".json";
+        Json::Value backup = provider.ReadJson(file);
+        backup["time"] = Json::Int64{time};
+        WriteJson(provider, file, backup);
+    }
+    const std::string point = R"({"recoveryPoint": )" + std::to_string(time) + '}';
+    const auto mount = [&](const std::string& backup) {
+        const Json::Value folder = provider.Ask("mount", backup)["result"]["pathes"][0];
+        std::string page;
+        std::getline(std::ifstream(folder.asString() + "/home/bob/public_html/index.html"), page);
+        return page;
+    };
+    EXPECT_EQ(mount(point), "The site of bob, backup 1");
+    provider.Ask("unmountAll");
+    fs::remove(provider.Path("backups/host-1.json"));
+    EXPECT_EQ(mount(point), "The site of bob, backup 3");
+    EXPECT_TRUE(provider.Ask("getPanelMetaData", point)["result"].isObject());
+    EXPECT_TRUE(provider.Ask("recoverMachine", point)["result"].isObject());
+    const Json::Value recoveries = provider.ReadJson("server/recoveries.json");
+    EXPECT_EQ((*recoveries.begin())["backupId"], "/locked/hostdeck-1.qxfx/3");
+
+    provider.Ask("unmountAll");
+    const char kOther[] = R"({"sliceURI": "/backups/hostdeck-1.qxfx/2"})";
+    EXPECT_EQ(mount(kOther), "The site of bob, backup 2");
+    EXPECT_EQ(mount(point), "The site of bob, backup 2") << "it is one of those with this time";
+
+    // That of the other plan is there to look at, but may not overwrite the machine.
+    provider.Ask("unmountAll");
+    fs::remove(provider.Path("backups/host-3-locked.json"));
+    EXPECT_EQ(mount(point), "The site of bob, backup 2");
+    EXPECT_EQ(provider.Ask("recoverMachine", point)["error"]["code"], -32003);
+}
+
+// The password's plan isn't today's, and has another owner. Nor may a local backup wait for the
+// server's certificates.
+TEST(Mounts, NeedNoServer) {
+    Provider provider;
+    Json::Value catalogue = provider.ReadJson("catalogue.json");
+    const std::string plan = "00000003-BBBB-4BBB-8BBB-BBBBBBBBBBBB";
+    const std::string owner = "5D0F3A86-2B7C-4E19-A3D8-6C9B1E4F7A21";
+    catalogue[2]["Attributes"]["Archive.Settings"]["Attributes"][0]["second"] = plan;
+    Json::Value& old = catalogue.append(Json::objectValue);
+    old["^Is"] = "Vuva::Dto::ProtectionPlan";
+    old["ID:guid"] = plan;
+    old["OwnerID:guid"] = owner;
+    WriteJson(provider, "catalogue.json", catalogue);
+    std::string profiles = provider.ReadText("profiles");
+    profiles.erase(profiles.rfind('\n', profiles.size() - 2) + 1);  // the password's line
+    provider.Write("profiles", profiles + owner + "\t6\tplan_id:" + plan + "\t\tarchive secret\n");
+    EXPECT_TRUE(provider.Ask("getRecoveryPoints")["result"].isObject());
+    kill(provider.server.id, SIGSTOP);
+    for (const char* point : {"1766448000", "1766620800", "1766707200"})  // local, locked, a share
+        EXPECT_TRUE(
+            provider
+                .Ask("mount", R"({"recoveryPoint": )" + std::string(point) + '}', "", 40)["result"]
+                .isObject())
+            << point;
 }
 
 }  // namespace

@@ -135,8 +135,10 @@ TEST_F(RequestsTest, OpenBackups) {
         {kHost, "getPanelMetaData", R"({"recoveryPoint": 1766793600})", kMetadataOfHost},  // online
         {kHost, "getPanelMetaData", kOfHost, kMetadataOfHost},
         {kHost, "getPanelMetaData", kLocked + R"("typed secret"})",
-         std::string(kNoMetadata) + " Failed to resolve the backup URI. The password is wrong."},
-        {kHost, "getPanelMetaData", R"({"sliceURI": "/none"})", kNoMetadata},
+         "-32003 The password is wrong."},
+        {kHost, "getPanelMetaData", kLocked + R"("archive secret"})", kMetadataOfHost},
+        {kHost, "getPanelMetaData", R"({"sliceURI": "/backups/hostdeck-1.qxfx"})", kMetadataOfHost},
+        {kHost, "getPanelMetaData", R"({"sliceURI": "/none"})", "-32003 No slices found for URI"},
         {kHost, "getPanelMetaData", kOwn, kNoMetadata},
 
         {kHost, "recoverMachine", R"({"recoveryPoint": 1766448000})", "{}"},
@@ -262,18 +264,195 @@ TEST_F(RequestsTest, ChangePlans) {
                 HasSubstr("Hostdeck: add-on is stopped after update settings from register"));
 }
 
-// Each changes its own copy of the plan and saves it whole.
+// Some panels write null for what they don't set, and an empty schedule for a plan that is paused.
+TEST_F(RequestsTest, LeaveWhatIsNotGiven) {
+    const Json::Value plans = provider.ReadJson("server/plans.json");
+    const auto plan = [](const std::string& plan) {
+        return R"({"panelType": "", "searchByPrePost": false, "isEnabled": true, "plan": )" + plan +
+               '}';
+    };
+    const std::string kNothing =
+        R"({"name": null, "scheme": {"schedule": ""}, "options": null, "retention": {"keep": null}})";
+    Try({
+        {kHost, "configureBackup", plan(kNothing), "{}"},
+        {kHost, "editBackupPlan", plan(kNothing), "-32013 No properties passed."},
+        {kHost, "configureBackup", R"({"isEnabled": null})", "-32600 "},
+    });
+    EXPECT_EQ(provider.ReadJson("server/plans.json"), plans);
+    Try({
+        {kHost, "editBackupPlan", plan(R"({"name": null, "retention": {"keep": 3}})"), "{}"},
+        {kHost, "getBackupPlanInfo", "{}", R"({"cleanup":{"keep":3},)"},
+        {kHost, "setCloudUserInfo", R"({"notifications_backup": null, "email": null})", "{}"},
+    });
+    EXPECT_EQ(provider.ReadJson("server/plans.json")[plans.getMemberNames()[0]]["name"],
+              "hostdeck");
+    EXPECT_EQ(provider.ReadJson("server/users.json")["user-1001"]["notifications_backup"], 1);
+}
+
+// Each is what the machine's plan is like when somebody asks for backups.
+TEST_F(RequestsTest, JoinOnlyPlansThatDoWhatIsAsked) {
+    const Json::Value plans = provider.ReadJson("server/plans.json");
+    const std::string id = plans.getMemberNames()[0];
+    const std::string kMachine = R"({"id": "phm.OTHER@MACHINE.disks"})";
+    const std::string kContainer = R"({"id": "vm.OTHER@5D37EB9E-61CE-49C0-B973-CF8EF7739F63"})";
+    const std::string kOwn = plans[id]["sources"]["data"][0].toStyledString();
+    const std::string kPassword =
+        R"("options": {"specificParameters": {"applications": ["cPanel"]}, "backupOptions":)"
+        R"( {"archiveProtection": {"value": {"usePassword": true}}}})";
+    const std::string kTools =
+        R"("options": {"backupOptions": {"prePostDataCommands": {"usePreCommands": true,)"
+        R"( "preCommands": {"command": "/usr/lib/Quorvan/Tessarine/hostdeckprecapture"},)"
+        R"( "usePostCommands": true,)"
+        R"( "postCommands": {"command": "/usr/lib/Quorvan/Tessarine/hostdeckpostcapture"}}}})";
+    const std::string kKeep1 = R"({"retention": {"keep": 1}})";
+    const struct {
+        const char* container;
+        std::string sources, change, wanted, answer;
+        bool is_inside;  // afterwards, in this plan
+        size_t count;    // of all plans
+    } cases[] = {
+        {kWithout, kOwn, "", "{}", "{}", true, 2},
+        {kWithout, kOwn, R"("enabled": false)", "{}", "{}", false, 3},
+        {kWithout, kOwn, kPassword, "{}", "{}", false, 3},
+        {kHost, kOwn, R"("enabled": false)", "{}", "{}", false, 3},
+        {kHost, kOwn, kPassword, "{}", "{}", true, 2},
+        {kHost, kOwn, kTools, "{}", "{}", false, 3},
+        {kHost, kOwn + ',' + kContainer, "", kKeep1, "{}", true, 2},
+        {kHost, kOwn + ',' + kMachine, "", "{}", "{}", true, 2},
+        {kHost, kOwn + ',' + kMachine, "", kKeep1, "-32013 Plan is applied to multi", true, 2},
+        {kHost, kOwn + ',' + kMachine, kPassword, "{}", "{}", false, 3},
+        {kHost, kMachine, "", "{}", "{}", true, 2},
+        {kHost, kMachine, "", kKeep1, "{}", false, 3},
+        {kHost, kContainer, "", "{}", "{}", false, 3},
+    };
+    // The server lists its plans at once, but for the last one.
+    provider.Write("server/faults.json", R"([{"request": "POST /bc/api/subscriptions/",)"
+                                         R"( "times": 99, "status": 200, "answer": []}])");
+    for (const auto& c : cases) {
+        const std::string what = c.container + ('[' + c.sources + ']') + c.change + c.wanted;
+        Json::Value changed = plans, change;
+        const std::string sources = R"("sources": {"data": [)" + c.sources + "]}";
+        const std::string text = '{' + sources + (c.change.empty() ? "" : ",") + c.change + '}';
+        ASSERT_TRUE(Json::Reader().parse(text, change)) << text;
+        for (const std::string& name : change.getMemberNames()) changed[id][name] = change[name];
+        provider.Write("server/plans.json", Json::FastWriter().write(changed));
+        EXPECT_THAT(Ask(provider, c.container, "configureBackup",
+                        R"({"isEnabled": true, "panelType": "cPanel", "plan": )" + c.wanted + '}'),
+                    StartsWith(c.answer))
+            << what;
+        const Json::Value now = provider.ReadJson("server/plans.json");
+        const char* instance = c.container == kHost ? "0C0A1B5E-9D2F" : "A1B2C3D4-1020";
+        const std::string inside = now[id]["sources"].toStyledString();
+        EXPECT_EQ(inside.find(instance) != inside.npos, c.is_inside) << what;
+        EXPECT_EQ(now.size(), c.count) << what;
+    }
+
+    // If that fails after the new plan is made, the next try leaves the paused one.
+    Json::Value paused = plans;
+    paused[id]["enabled"] = false;
+    provider.Write("server/plans.json", Json::FastWriter().write(paused));
+    provider.Write("server/faults.json", R"([{"request": "remove_resources", "status": 500}])");
+    const char kOn[] = R"({"isEnabled": true, "panelType": "cPanel"})";
+    Try({{kHost, "configureBackup", kOn, "-32603 "}, {kHost, "configureBackup", kOn, "{}"}});
+    const Json::Value now = provider.ReadJson("server/plans.json");
+    EXPECT_TRUE(now[id]["sources"]["data"].empty());
+    EXPECT_EQ(now.size(), 3u);
+}
+
+// What the add-on finds a plan by can't be edited away.
+TEST_F(RequestsTest, KeepPlansThatCanBeFound) {
+    const std::string kStart = R"({"panelType": "cPanel", "searchByPrePost": false, )"
+                               R"("isEnabled": true, "plan": )";
+    const std::string kNoPanel =
+        kStart + R"({"application_options": {"cPanelBackupEnabled": false}, "options": {}}})";
+    const std::string kNoTools =
+        kStart + R"({"options": {"prePostDataCommands": {"usePreCommands": false}}}})";
+    const std::string kOwnPlan = R"({"isEnabled": true, "plan": {"retention": {"keep": 3}}})";
+    Try({
+        {kHost, "editBackupPlan", kNoPanel, "-32013 The add-on finds the plan by its setting 'cP"},
+        {kHost, "configureBackup", kNoPanel, "-32013 The add-on finds the plan by"},
+        {kWithout, "configureBackup", kNoTools, "-32013 The add-on finds the plan by"},
+        {kWithout, "configureBackup", kOwnPlan, "{}"},
+        {kWithout, "editBackupPlan", kNoTools,
+         "-32013 The add-on finds the plan by its setting 'p"},
+        {kHost, "editBackupPlan", kNoTools, "{}"},  // it is found by its panel
+        {kWithout, "configureBackup", R"({"isEnabled": false})", "{}"},
+    });
+    EXPECT_THAT(provider.ReadText("server/plans.json"), Not(HasSubstr("A1B2C3D4-1020")));
+}
+
+// The server lists resources without a plan, and plans that are gone.
+TEST_F(RequestsTest, PassOverPlansThatAreNotThere) {
+    const char kListing[] = R"({"request": "protected_resources", "times": 9, "status": 200,)"
+                            R"( "answer": {"data": [)";
+    const char kGone[] = R"({"request": "backup/plans/GONE", "times": 9, "status": 404})";
+    const std::string kOff = R"({"isEnabled": false})";
+    provider.Write("server/faults.json",
+                   '[' + std::string(kListing) + "{}, {\"planId\": null}]}}]");
+    Try({
+        {kHost, "getBackupInfo", "{}", R"({"backupProgress":null,"isEnabled":false,)"},
+        {kHost, "configureBackup", kOff, "{}"},
+    });
+    provider.Write("server/faults.json",
+                   '[' + std::string(kListing) + R"({"planId": "GONE"},)" +
+                       R"({"planId": "00000001-AAAA-4AAA-8AAA-AAAAAAAAAAAA"}]}}, )" + kGone + ']');
+    Try({
+        {kHost, "getBackupInfo", "{}", R"({"backupProgress":null,"isEnabled":true,)"},
+        {kHost, "recoverMachine", R"({"recoveryPoint": 1766620800})", "{}"},  // locked
+    });
+
+    // Nobody knows the plans while the server lists more of them.
+    provider.Write("server/faults.json",
+                   R"([{"request": "POST /bc/api/subscriptions/", "status": 200,)"
+                   R"( "answer": [{}], "headers": {"Retry-After": "200"}}])");
+    Try({{kWithout, "configureBackup", R"({"isEnabled": true})",
+          "-32603 The management server ta"}});
+
+    // One that is gone may be that of the resource.
+    Json::Value plans = provider.ReadJson("server/plans.json");
+    Json::Value gone = plans["00000001-AAAA-4AAA-8AAA-AAAAAAAAAAAA"];
+    gone["id"] = "GONE";
+    plans["0"] = gone;
+    provider.Write("server/plans.json", Json::FastWriter().write(plans));
+    provider.Write("server/faults.json", '[' + std::string(kGone) + ']');
+    Try({{kHost, "configureBackup", R"({"isEnabled": true})", "{}"}});
+    EXPECT_EQ(provider.ReadJson("server/plans.json").size(), 3u);
+}
+
+// "On" waits until the server knows the panel.
+TEST_F(RequestsTest, SwitchBackupsOffWhileTheyAreSwitchedOn) {
+    const std::string resources = provider.ReadText("server/resources.json");
+    provider.Write("server/resources.json", "{}");
+    std::thread panel([&] {
+        EXPECT_THAT(Ask(provider, kWithout, "configureBackup", R"({"isEnabled": true})"),
+                    StartsWith("-32603 The backups were switched off"));
+    });
+    while (provider.ReadText("server/requests.log").find("xqv/resources") == std::string::npos)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    Try({{kWithout, "configureBackup", R"({"isEnabled": false})", "{}"}});
+    provider.Write("server/resources.json", resources);
+    panel.join();
+    EXPECT_THAT(provider.ReadText("server/plans.json"), Not(HasSubstr("A1B2C3D4-1020")));
+}
+
+// Each changes its own copy of the plan and saves it whole, with all who are in it.
 TEST_F(RequestsTest, ChangeAPlanOneAfterTheOther) {
     const auto edit = [&](const std::string& plan) {
         return Ask(provider, kHost, "editBackupPlan",
                    R"({"panelType": "", "searchByPrePost": false, "plan": )" + plan + '}');
     };
-    provider.Write("server/faults.json", R"([{"request": "save_plan", "delay": 3}])");
+    provider.Write("server/faults.json", R"([{"request": "save_plan", "delay": 5}])");
     std::thread other([&] { EXPECT_EQ(edit(R"({"scheme": {"schedule": "weekly"}})"), "{}"); });
     while (provider.ReadText("server/requests.log").find("save_plan") == std::string::npos)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_EQ(edit(R"({"retention": {"keep": 3}})"), "{}");
+    std::thread container([&] {
+        EXPECT_EQ(Ask(provider, kWithout, "configureBackup", R"({"isEnabled": true})"), "{}");
+    });
+    Try({{kHost, "configureBackup", R"({"isEnabled": true, "plan": {"retention": {"keep": 3}}})",
+          "{}"}});
+    container.join();
     other.join();
+    EXPECT_THAT(provider.ReadText("server/plans.json"), HasSubstr("A1B2C3D4-1020"));
     const std::string plan = Ask(provider, kHost, "getBackupPlanInfo");
     EXPECT_THAT(plan, HasSubstr(R"("cleanup":{"keep":3})"));
     EXPECT_THAT(plan, HasSubstr(R"("schedule":"weekly")"));
@@ -306,6 +485,60 @@ TEST_F(RequestsTest, WaitWhileNobodyKnowsTheSettings) {
     EXPECT_EQ(provider.agent.Stop(SIGTERM), 0);
 }
 
+// The agent keeps a local plan of its own for a container that has joined the machine's plan. What
+// isn't set is null.
+TEST_F(RequestsTest, ReadWhatTheCatalogueHas) {
+    Try({{kWithout, "configureBackup", R"({"isEnabled": true})", "{}"}});
+    Json::Value catalogue = provider.ReadJson("catalogue.json");
+    for (const int of_machine : {0, 7, 8}) {  // a backup, its plan, the protection
+        std::string row = Json::FastWriter().write(catalogue[of_machine]);
+        boost::replace_all(row, "0C0A1B5E-9D2F-4E63-8A77-5F1E2D3C4B5A",
+                           "A1B2C3D4-1020-4102-8102-000000000102");
+        boost::replace_all(row, "00000001-BBBB", "00000003-BBBB");
+        boost::replace_all(row, "\"hostdeck-1.qxfx\"", "\"renamed.qxfx\"");
+        Json::Value parsed;
+        Json::Reader().parse(row, parsed);
+        catalogue.append(parsed);
+    }
+    Json::Value backup = catalogue[0];
+    backup["Attributes"]["ID"] = "nameless";
+    backup["Attributes"]["CreationTime:i64"] = 5;
+    backup["Attributes"]["Location"]["Name"] = Json::nullValue;
+    catalogue.append(backup);
+    backup["Attributes"].removeMember("CreationTime:i64");
+    backup["Attributes"]["CreationTime"] = Json::nullValue;
+    catalogue.append(backup);
+    backup["Attributes"]["MetaInformation"] = Json::nullValue;
+    catalogue.append(backup);
+    catalogue[19]["ID.StorageUri"] = Json::nullValue;
+    provider.Write("catalogue.json", Json::FastWriter().write(catalogue));
+
+    Try({
+        {kWithout, "getBackupInfo", "{}", R"({"backupProgress":null,"isEnabled":true,"last)"},
+        {kWithout, "getRecoveryPoints", "{}",
+         R"({"locations":[{"id":"/backups","name":"/backups",)"
+         R"("recoveryPoints":[1766448000],"type":"local_folder"}],)"},
+        {kHost, "mount", R"({"recoveryPoint": 1766707200})", R"({"pathes":)"},  // on a share
+    });
+    EXPECT_THAT(Ask(provider, kHost, "getRecoveryPoints"),
+                HasSubstr(R"({"id":"/backups","name":"/backups",)"
+                          R"("recoveryPoints":[1766448000,1766534400,5],)"));
+}
+
+// At boot, when nobody has decided yet whether the add-on runs.
+TEST_F(RequestsTest, OfContainersWaitForTheirTools) {
+    provider.agent.Stop(SIGTERM);
+    std::filesystem::remove_all(provider.Path("var/AgentCommData"));
+    provider.Write("etc/Tessarine.config",
+                   boost::replace_all_copy(provider.ReadText("etc/Tessarine.config"),
+                                           "EnableHostdeck", "Other"));
+    const std::string tool = "lib/Tessarine/prlctl", runs = "\"$AGENT_DATA/runs\"";
+    provider.Write(tool, "#!/bin/sh\necho >>" + runs + "\n[ $(wc -l <" + runs +
+                             ") -gt 2 ] || exit 1\n" + provider.ReadText(tool));
+    provider.StartAgent();
+    Try({{kWithBackups, "getInstanceInfo", "{}", R"({"id":"A1B2C3D4-1010)"}});
+}
+
 // Editors empty a file before they write it.
 TEST_F(RequestsTest, LeaveTheSettingsToTheirEditor) {
     const std::string settings = provider.ReadText("etc/Tessarine.config");
@@ -318,19 +551,39 @@ TEST_F(RequestsTest, LeaveTheSettingsToTheirEditor) {
     EXPECT_EQ(provider.ReadText("etc/Tessarine.config"), settings);
 }
 
-// Their addresses begin with "//" or "smb://".
+// Their addresses may name the user, and tell his password. One location lies in another.
 TEST_F(RequestsTest, LogOnToShares) {
-    for (const char* file :
-         {"backups/host-4-share.json", "catalogue.json", "profiles", "server/locked_backups.json"})
-        provider.Write(file, boost::replace_all_copy(provider.ReadText(file), "//nas/backups",
-                                                     "smb://nas/backups"));
-    const std::string kPoint = R"({"recoveryPoint": 1766707200})";
-    const std::string kUri = R"({"sliceURI": "smb://nas/backups/hostdeck-1.qxfx/4"})";
-    Try({
-        {kHost, "getPanelMetaData", kPoint, R"({"metadata":")"},
-        {kHost, "recoverMachine", kPoint, "{}"},
-        {kHost, "mount", kUri, R"({"pathes":["DATA/mounts/0/1766707200/disk1"]})"},
-    });
+    const char* const kFiles[] = {"backups/host-4-share.json", "catalogue.json", "profiles",
+                                  "server/locked_backups.json"};
+    std::map<std::string, std::string> texts;
+    for (const char* file : kFiles) texts[file] = provider.ReadText(file);
+    for (const std::string server :
+         {"//nas", "smb://nas", "smb://backup@nas", "smb://backup:typed secret@nas"}) {
+        const bool has_password = server.find("secret") != server.npos;
+        for (const char* file : kFiles)
+            provider.Write(
+                file, boost::replace_all_copy(texts[file], "//nas/backups", server + "/backups"));
+        Json::Value catalogue = provider.ReadJson("catalogue.json"), outer;
+        outer["^Is"] = "DMS::BackupLocation";
+        outer["ID.StorageUri"] = server;
+        catalogue.insert(0, outer);
+        provider.Write("catalogue.json", Json::FastWriter().write(catalogue));
+        if (has_password) {
+            Json::Value backup = provider.ReadJson(kFiles[0]);
+            for (const char* name : {"userName", "userPassword"}) backup.removeMember(name);
+            provider.Write(kFiles[0], Json::FastWriter().write(backup));
+            provider.Write("server/locked_backups.json", "{}");
+        }
+        const std::string kPoint = R"({"recoveryPoint": 1766707200})";
+        const std::string kUri = R"({"sliceURI": ")" + server + R"(/backups/hostdeck-1.qxfx/4"})";
+        for (const std::string& backup : {kPoint, kUri})
+            Try({
+                {kHost, "getPanelMetaData", backup, R"({"metadata":")"},
+                {kHost, "recoverMachine", backup, "{}"},
+                {kHost, "mount", backup, R"({"pathes":["DATA/mounts/0/1766707200/disk1"]})"},
+                {kHost, "unmountAll", "{}", "{}"},
+            });
+    }
 }
 
 // Container 101 has a backup whose password its plan knows. Then it gets another plan with a
@@ -418,7 +671,13 @@ TEST_F(RequestsTest, ChangeNothingForOthers) {
     Try({
         {kWithout, "configureBackup", configure("7"), "{}"},  // as it is: joins
         {kWithout, "configureBackup", configure("0"), "-32013 Plan is applied to multiple"},
+        {kHost, "configureBackup", kOff, "{}"},  // who comes back finds his plan as he left it
+        {kWithout, "configureBackup", configure("0"), "-32013 Plan is applied to multiple"},
+        {kWithout, "editBackupPlan",
+         R"({"panelType": "", "searchByPrePost": false, "plan": {"retention": {"keep": 0}}})",
+         "-32013 Plan is applied to multiple"},
         {kWithout, "configureBackup", kOff, "{}"},
+        {kHost, "configureBackup", kOn, "{}"},
         {kWithout, "configureBackup", configure("0"), "{}"},  // gets its own
         {kWithout, "configureBackup", configure("1"), "{}"},
     });
@@ -426,14 +685,20 @@ TEST_F(RequestsTest, ChangeNothingForOthers) {
     EXPECT_EQ(get_plans().size(), 3u);
 
     // Who comes back takes up his plan with his backups. Nobody else joins it, nor one that the
-    // machine has left.
+    // machine has left, if only since the server listed it.
     Try({
         {kWithBackups, "configureBackup", kOff, "{}"},
         {kWithBackups, "configureBackup", kOn, "{}"},
-        {kHost, "configureBackup", kOff, "{}"},
         {kWithout, "configureBackup", kOff, "{}"},
-        {kWithout, "configureBackup", kOn, "{}"},
     });
+    const std::string kPoll = "POST /bc/api/subscriptions/";
+    provider.Write("server/requests.log", "");
+    provider.Write("server/faults.json", R"([{"delay": 2, "request": ")" + kPoll + "\"}]");
+    std::thread panel([&] { Try({{kWithout, "configureBackup", kOn, "{}"}}); });
+    while (provider.ReadText("server/requests.log").find(kPoll) == std::string::npos)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    Try({{kHost, "configureBackup", kOff, "{}"}});
+    panel.join();
     Json::Value changed = get_plans();
     EXPECT_TRUE(changed[shared]["sources"]["data"].empty());
     EXPECT_EQ(changed[of_other], plans[of_other]);
@@ -483,6 +748,25 @@ TEST_F(RequestsTest, SurviveTheServersFailures) {
         fail(R"("request": "operations/run", )" + std::string(fault));
         EXPECT_THAT(Ask(provider, kHost, "runBackup"), StartsWith("-32014 The man"));
     }
+    // Nor to be sent again: after a time-out the transport says that another try may help.
+    const std::string transport = provider.ReadText("http.json");
+    provider.Write("http.json", R"({"authorities": "server/certificate.pem", "timeout": 3})");
+    const struct {
+        const char *request, *container, *method, *parameters;
+    } once[] = {
+        {"recovery/plan_operations/run", kHost, "recoverMachine", kPoint},
+        {"backup/plan_operations/run", kHost, "runBackup", "{}"},
+        {"create_plan", kWithout, "configureBackup",
+         R"({"isEnabled": true, "plan": {"retention": {"keep": 1}}})"},
+    };
+    for (const auto& [request, container, method, parameters] : once) {
+        const size_t before = provider.ReadText("server/requests.log").size();
+        fail(R"("delay": 6, "request": ")" + std::string(request) + '"');
+        EXPECT_THAT(Ask(provider, container, method, parameters), StartsWith("-32014 The man"));
+        const std::string sent = provider.ReadText("server/requests.log").substr(before);
+        EXPECT_EQ(sent.find(request), sent.rfind(request));
+    }
+    provider.Write("http.json", transport);
     fail(R"("request": "POST /bc/api/xqv/recovery/plan_drafts/", "drop": true)");
     EXPECT_THAT(Ask(provider, kHost, "recoverMachine", kPoint), StartsWith("-32603 "));
 
@@ -494,7 +778,7 @@ TEST_F(RequestsTest, SurviveTheServersFailures) {
         EXPECT_THAT(Ask(provider, kWithBackups, "configureBackup", kOn), StartsWith("-32603 "));
     }
     EXPECT_EQ(Ask(provider, kWithBackups, "configureBackup", kOn), "{}");
-    EXPECT_EQ(provider.ReadJson("server/plans.json").size(), 2u);
+    EXPECT_EQ(provider.ReadJson("server/plans.json").size(), 3u) << "with that of above";
 
     provider.server.Stop(SIGKILL);
     EXPECT_THAT(Ask(provider, kHost, kMethod), StartsWith("-32"));

@@ -9,7 +9,9 @@ namespace VizOdiziv::Hostdeck {
 
 using AccessManagement::ProfileCredentials;
 using AccessManagement::Facade::PersistentProfile;
+using AccessManagement::Facade::SystemProfile;
 using Common::Error;
+using Common::Guid;
 using Common::String;
 using Common::TraceTextAtLevel1;
 using Common::TraceTextAtLevel2;
@@ -21,61 +23,62 @@ namespace {
 constexpr uint32_t kStorageCredentials = 5;  // by the URI of the location
 constexpr uint32_t kArchivePassword = 6;
 
-// The profile key of the password of a plan's archives.
-String MakePlanIdKey(const Common::Guid& plan_id) {
-    return u"plan_id:" + Utf16FromUtf8(plan_id.ToString());
-}
-
-void ThrowIfFailed(const HostdeckError& result) {
-    if (result.HasError()) throw result;
-}
-
 }  // namespace
 
-PersistentProfile HostdeckAddon::GetOwnerProfile(const std::string& plan_id) {
-    Common::Guid owner;
-    ThrowIfFailed(catalogue_.GetOwnerIdByPlan(plan_id, owner));
-    return PersistentProfile(owner, AccessManagement::GetProfileAccess(components_));
+// What lies on the machine opens its backups while the server can't be reached. The resource may
+// have another plan by now than the one that made the backup, with another owner.
+std::optional<ProfileCredentials> HostdeckAddon::FindSecret(const HostdeckResource& resource,
+                                                            const Guid& maker, uint32_t kind,
+                                                            const MakeProfileKey& make_key) {
+    const auto access = AccessManagement::GetProfileAccess(components_);
+    ProfileCredentials secret;
+    const auto find = [&](const Guid& owner, const Guid& plan) {
+        TraceTextAtLevel1(u"Hostdeck: ResolveCredentialsForSlice plan={0} ownerId={1}", plan,
+                          owner);
+        return Common::IsGuidNotNull(owner) && Common::IsGuidNotNull(plan) &&
+               PersistentProfile(owner, access).AccessUserProfile(kind, make_key(plan), secret);
+    };
+    if (find(catalogue_.FindPlanOwner(maker), maker)) return secret;
+    if (SystemProfile(access).AccessUserProfile(kind, make_key({}), secret)) return secret;
+
+    std::string plan_id;
+    if (const auto found = GetResourcePlanId(resource, plan_id); found.HasError()) throw found;
+    const auto plans = catalogue_.FindLocalPlans(resource, plan_id);
+    if (plans.empty())
+        throw HostdeckError(
+            Error(Messages::PlanIdNotFound, Common::ParseGuidOrNull(plan_id.c_str())));
+    for (const LocalPlan& plan : plans)
+        if (find(plan.Owner, maker) || find(plan.Owner, plan.Id)) return secret;
+    return std::nullopt;
 }
 
 ProfileCredentials HostdeckAddon::ResolveCredentialsForSlice(const HostdeckResource& resource,
+                                                             const Guid& maker,
                                                              const String& slice) {
     const String shown = HideSecretsInUris(slice);
     TraceTextAtLevel1(u"Hostdeck: ResolveCredentialsForSlice resourceId={0} sliceName={1}",
                       resource.InstanceId, shown);
-    std::string plan_id;
-    ThrowIfFailed(GetResourcePlanId(resource, plan_id));
-    const PersistentProfile owner = GetOwnerProfile(plan_id);
-    TraceTextAtLevel1(u"Hostdeck: ResolveCredentialsForSlice plan={0} ownerId={1}", plan_id,
-                      owner.GetProfileId());
     const String storage = catalogue_.GetStorageUriForSlice(slice);
     if (storage.empty()) throw Error(Messages::StorageUriNotFound, shown);
-    ProfileCredentials credentials;
-    if (!owner.AccessUserProfile(kStorageCredentials, storage, credentials))
-        throw Error(Messages::CannotResolveCredentials, shown);
-    return credentials;
+    const auto logon =
+        FindSecret(resource, maker, kStorageCredentials, [&](const Guid&) { return storage; });
+    if (!logon) throw Error(Messages::CannotResolveCredentials, shown);
+    return *logon;
 }
 
-String HostdeckAddon::LoadArchivePassword(const HostdeckResource& resource,
-                                          const Por::ConstUnit& slice) {
-    std::string plan_id;
-    ThrowIfFailed(GetResourcePlanId(resource, plan_id));
-    const PersistentProfile owner = GetOwnerProfile(plan_id);
-    const std::string local_plan_id = catalogue_.FindLocalPlanId(plan_id);
-    // The resource may have another plan by now than the one that made the backup.
-    const String maker = GetMetaValue(slice[".Attributes.Archive.Settings.Attributes"], u"plan-id");
-    ProfileCredentials credentials;
-    for (const String& plan : {maker, Utf16FromUtf8(local_plan_id)})
-        if (owner.AccessUserProfile(kArchivePassword, MakePlanIdKey(Common::ParseGuidOrNull(plan)),
-                                    credentials))
-            return credentials.Password;
-
-    TraceTextAtLevel2(u"Hostdeck: looking for the encryption password for the entire machine.");
-    const AccessManagement::Facade::SystemProfile machine(
-        AccessManagement::GetProfileAccess(components_));
-    if (machine.AccessUserProfile(kArchivePassword, u"_any_archive_", credentials))
-        return credentials.Password;
-    throw Error(Messages::CannotResolvePassword, local_plan_id);
+void HostdeckAddon::LoadArchivePassword(const HostdeckResource& resource, SliceParams& slice) {
+    if (!slice.IsByTime ||
+        !slice.Row[".Attributes.Archive.Settings.ProtectedByPassword"].GetValue<bool>(false))
+        return;
+    const auto make_key = [](const Guid& plan) -> String {
+        if (Common::IsGuidNotNull(plan)) return u"plan_id:" + Utf16FromUtf8(plan.ToString());
+        TraceTextAtLevel2(u"Hostdeck: looking for the encryption password for the entire machine.");
+        return u"_any_archive_";
+    };
+    const Guid maker = GetMaker(slice.Row);
+    const auto found = FindSecret(resource, maker, kArchivePassword, make_key);
+    if (!found) throw Error(Messages::CannotResolvePassword, maker);
+    slice.Password = found->Password;
 }
 
 }  // namespace VizOdiziv::Hostdeck

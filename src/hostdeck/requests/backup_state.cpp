@@ -40,8 +40,7 @@ void HostdeckAddon::GetBackupInfo(const JsonRpcRequest&, const HostdeckResource&
         return response.SetError(
             {read.Code, Format(Messages::BackupInfoFailed, read.Message, resource.Name)});
     }
-    const auto read = catalogue_.GetBackupInfoFromItemProtection(
-        resource, catalogue_.FindLocalPlanId(plan_id), info);
+    const auto read = catalogue_.GetBackupInfoFromItemProtection(resource, plan_id, info);
     if (read.HasError()) {
         TraceTextAtLevel2(u"Hostdeck: GetBackupinfo: backup disabled");
         return answer_disabled(read);

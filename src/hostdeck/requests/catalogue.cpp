@@ -1,6 +1,8 @@
 #include "hostdeck/requests/catalogue.h"
 
 #include <algorithm>
+#include <mutex>
+#include <set>
 
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
@@ -8,10 +10,12 @@
 #include "hostdeck/locations.h"
 #include "hostdeck/requests/messages.h"
 #include "hostdeck/server/management_server.h"
+#include "por/array_utils.h"
 #include "por/copy_unit.h"
 #include "por/for_each.h"
 #include "por/traits_and_properties.h"
 #include "por/value_type.h"
+#include "por/write_binary_image.h"
 #include "service/catalogue_report.h"
 #include "service/service_holder.h"
 
@@ -30,22 +34,67 @@ namespace {
 constexpr char16_t kApplicationId[] = u"8F0372E1-9FED-42C3-8F8D-664FDD223C5E";
 constexpr char kBackupCommandId[] = "D332948D-A7A9-4E07-B76C-253DCF6E17FB";
 
-constexpr uint32_t kProtectionRuns = 1;
 constexpr uint32_t kActivityFinished = 5;
 
+// Without what is nil, as an optional value arrives that isn't set, and without traits.
+std::unique_ptr<Por::Construction::Unit> CopyWhatIsSet(const Por::View::Unit& source,
+                                                       Por::Construction::UnitFactory& factory) {
+    const auto is_set = [](const Por::View::Unit& unit) {
+        return Por::Util::GetValueTypeIndex(unit) != Por::ValueType::Nil;
+    };
+    return Por::VisitUnit(
+        source, Por::Overloaded{
+                    [&](const Por::View::ArrayValue& array) {
+                        auto copy = factory.CreateArray();
+                        ForEach(array, [&](const Por::View::Unit& element) {
+                            if (is_set(element))
+                                Por::GetArrayValue(*copy).PushBack(CopyWhatIsSet(element, factory));
+                        });
+                        return copy;
+                    },
+                    [&](const Por::View::CompositeValue& composite) {
+                        auto copy = factory.CreateComposite();
+                        ForEach(composite, [&](const Por::View::Property& property) {
+                            if (is_set(property.Unit()))
+                                Por::Util::AddProperty(*copy, property.Name(),
+                                                       CopyWhatIsSet(property.Unit(), factory),
+                                                       factory);
+                        });
+                        return copy;
+                    },
+                    [&](const auto&) { return Por::Util::CopyUnit(source, factory); },
+                });
+}
+
+// The agent may call it on several threads, and with the same object twice.
 class ReportCollector final : public Dml::ReportReader {
 public:
     explicit ReportCollector(Por::Construction::UnitFactory& factory) : factory_(factory) {}
 
     using ReportReader::Read;
     void Read(const Por::View::Unit* object) override {
-        if (object) rows.emplace_back(Por::Util::CopyUnit(*object, factory_));
+        if (!object) return;
+        const std::lock_guard lock(mutex_);
+        const Por::ConstUnit row(CopyWhatIsSet(*object, factory_));
+        if (IsNew(row)) rows.push_back(row);
     }
 
     Catalogue::Rows rows;
 
 private:
+    // An object may have changed when it comes again. But several backups may have one id, that of
+    // their archive: they are the same if all is.
+    bool IsNew(const Por::ConstUnit& row) {
+        const Por::ConstUnit id = row["ID"];
+        if (!id.Exists() && !row[".Attributes.ID"].Exists()) return true;
+        Por::Blob image;
+        Por::Util::WriteBinaryImage((id.Exists() ? id : row).GetUnit(), image);
+        return known_.insert(std::move(image)).second;
+    }
+
     Por::Construction::UnitFactory& factory_;
+    std::mutex mutex_;
+    std::set<Por::Blob> known_;
 };
 
 Guid ToGuid(const std::string& text) { return Common::ParseGuidOrNull(text.c_str()); }
@@ -60,6 +109,45 @@ Por::Unit MakePlanPattern(const std::string& plan_id) {
     Por::Unit pattern = MakePattern("Vuva::Dto::ProtectionPlan");
     pattern["CentralizedProtectionPlan"] = ToGuid(plan_id);
     return pattern;
+}
+
+// ---- Rows of local plans
+
+constexpr std::initializer_list<const char*> kPlanProperties = {
+    ".Options.SpecificParameters.Applications",
+    ".Options.BackupOptions.PrePostDataCommands.PostCommands.Command",
+    ".Options.BackupOptions.PrePostDataCommands.PreCommands.Command",
+    ".__cache.Sources",
+    "ID",
+    "OwnerID"};
+
+bool Protects(const Por::ConstUnit& row, const HostdeckResource& resource) {
+    const auto sources = row[".__cache.Sources"];
+    return sources.Exists() &&
+           std::ranges::any_of(GetResourceIds(sources.GetUnit()), [&](const std::string& id) {
+               return id.find(resource.InstanceId) != id.npos;
+           });
+}
+
+bool NamesApplication(const Por::ConstUnit& row) {
+    const auto applications = row[".Options.SpecificParameters.Applications"];
+    return applications.Exists() && applications.IsArray() &&
+           applications.ContainsValue(kApplicationId);
+}
+
+bool RunsCaptureTools(const Por::ConstUnit& row) {
+    const auto commands = row[".Options.BackupOptions.PrePostDataCommands"];
+    const auto runs = [&](const char* path, const char* tool) {
+        return commands[path]["Command"].GetValue<String>({}).find(Utf16FromUtf8(tool)) !=
+               String::npos;
+    };
+    return runs("PostCommands", kPostCaptureTool) && runs("PreCommands", kPreCaptureTool);
+}
+
+// Of the row of a protection, or of none.
+bool IsRunning(const Por::ConstUnit& protection) {
+    constexpr uint32_t kProtectionRuns = 1;
+    return protection["State"].GetValue<uint32_t>(0) == kProtectionRuns;
 }
 
 // Shows in the log what lies where an id was expected.
@@ -105,8 +193,7 @@ Catalogue::Rows Catalogue::CollectReport(const Por::Unit& pattern,
                                  &factory),
         Dml::RequestOrigin(Common::Here()),
         Dml::SetMask(Dml::Query(pattern, Por::ConstUnit()), wanted.Clone(), factory), collector);
-    const auto canceller = CreateStandardCanceller();
-    Common::ThrowIfError(Async::PerformSynchronously(*report, *canceller));
+    Common::ThrowIfError(Async::PerformSynchronously(*report, canceller_));
     return std::move(collector.rows);
 }
 
@@ -117,11 +204,47 @@ Por::ConstUnit Catalogue::CollectFirstReportUnit(const Por::Unit& pattern,
 }
 
 Catalogue::Rows Catalogue::GetSlicesForResource(const HostdeckResource& resource) const {
-    constexpr uint32_t kArchiveType = 2;
+    const String own = Utf16FromUtf8(resource.InstanceId);
     Por::Unit pattern = MakePattern("DMS::Cache::Slice");
+    pattern[".Attributes.Instances"].Match(Por::ValueIncludedInArray(own));
+    Rows rows = CollectSlices(pattern);
+    const auto names_others = [&](const Por::ConstUnit& row) {
+        return Por::AnyOf(row[".Attributes.Instances"].GetArray(), [&](const Por::View::Unit& id) {
+            return Por::Util::GetValueOr<String>(id, {}) != own;
+        });
+    };
+    if (resource.IsContainer) std::erase_if(rows, names_others);
+    return rows;
+}
+
+Catalogue::Rows Catalogue::GetSlicesOfTime(const HostdeckResource& resource, int64_t time) const {
+    Rows rows = GetSlicesForResource(resource);
+    std::erase_if(rows, [&](const Por::ConstUnit& row) {
+        return row[".Attributes.CreationTime"].GetValue<int64_t>(0) != time;
+    });
+    std::ranges::stable_sort(rows, std::greater(), [&](const Por::ConstUnit& row) {
+        const auto plan = FindPlan(GetMaker(row));
+        return std::tuple(NamesApplication(plan) || RunsCaptureTools(plan),
+                          Protects(plan, resource), IsKnownLocation(GetStream(row)));
+    });
+    return rows;
+}
+
+Por::ConstUnit Catalogue::FindSliceByUri(const HostdeckResource& resource,
+                                         const String& uri) const {
+    const Rows rows = resource.IsContainer ? GetSlicesForResource(resource)
+                                           : CollectSlices(MakePattern("DMS::Cache::Slice"));
+    const auto found = std::ranges::find_if(rows, [&](const Por::ConstUnit& row) {
+        const auto attributes = row["Attributes"];
+        return attributes["ID"].GetValue<String>({}) == uri ||
+               attributes["SliceUri"].GetValue<String>({}) == uri || GetStream(row) == uri;
+    });
+    return found == rows.end() ? Por::ConstUnit() : *found;
+}
+
+Catalogue::Rows Catalogue::CollectSlices(Por::Unit pattern) const {
+    constexpr uint32_t kArchiveType = 2;
     pattern[".Attributes.Archive.Type"] = kArchiveType;
-    pattern[".Attributes.Instances"].Match(
-        Por::ValueIncludedInArray(Utf16FromUtf8(resource.InstanceId)));
     return CollectReport(
         pattern, {".Attributes.Archive.Settings.Attributes",
                   ".Attributes.Archive.Settings.ProtectedByPassword", ".Attributes.CreationTime",
@@ -135,13 +258,15 @@ uint64_t Catalogue::GetCloudArchivesTotalSize(const HostdeckResource& resource) 
     pattern[".Attributes.InstanceID"] = Utf16FromUtf8(resource.InstanceId);
     pattern[".Attributes.Deleted"] = false;
     uint64_t total = 0;
-    for (const auto& row : CollectReport(pattern, {".Attributes.Location.ID", ".Attributes.Size"}))
+    for (const auto& row :
+         CollectReport(pattern, {".Attributes.ID", ".Attributes.Location.ID", ".Attributes.Size"}))
         if (IsOnlineLocation(row[".Attributes.Location.ID"].GetValue<String>({})))
             total += row[".Attributes.Size"].GetValue<uint64_t>(0);
     return total;
 }
 
 String Catalogue::GetStorageUriForSlice(const String& slice) const {
+    String innermost;
     for (const auto& row : CollectReport(MakePattern("DMS::BackupLocation"), {".ID.StorageUri"})) {
         const String uri = row[".ID.StorageUri"].GetValue<String>({});
         const bool found = IsPathInLocation(uri, slice);
@@ -150,53 +275,38 @@ String Catalogue::GetStorageUriForSlice(const String& slice) const {
                 ? u"HostdeckAddon::GetStorageUriForSlice: found storageUri={0} for slice {1}"
                 : u"HostdeckAddon::GetStorageUriForSlice: storageUri={0} is not path for slice {1}",
             HideSecretsInUris(uri), HideSecretsInUris(slice));
-        if (found) return uri;
+        if (found && !IsPathInLocation(uri, innermost)) innermost = uri;
     }
-    return {};
+    return innermost;
 }
 
 bool Catalogue::IsResourceInPlan(const HostdeckResource& resource,
                                  const std::string& plan_id) const {
-    const Rows rows =
-        CollectReport(MakePlanPattern(plan_id), {"CentralizedProtectionPlan", ".__cache.Sources"});
-    return std::ranges::any_of(rows, [&](const Por::ConstUnit& row) {
-        const auto sources = row[".__cache.Sources"];
-        return sources.Exists() &&
-               std::ranges::any_of(GetResourceIds(sources.GetUnit()), [&](const std::string& id) {
-                   return id.find(resource.InstanceId) != id.npos;
-               });
+    return std::ranges::any_of(
+        CollectReport(MakePlanPattern(plan_id), {"CentralizedProtectionPlan", ".__cache.Sources"}),
+        [&](const Por::ConstUnit& row) { return Protects(row, resource); });
+}
+
+std::vector<LocalPlan> Catalogue::FindLocalPlans(const HostdeckResource& resource,
+                                                 const std::string& plan_id) const {
+    Rows rows = CollectReport(MakePlanPattern(plan_id), kPlanProperties);
+    std::ranges::stable_sort(rows, std::greater(), [&](const Por::ConstUnit& row) {
+        return std::tuple(Protects(row, resource), NamesApplication(row), RunsCaptureTools(row));
     });
+    std::vector<LocalPlan> plans;
+    for (const Por::ConstUnit& row : rows)
+        plans.push_back({row["ID"].GetValue<Guid>({}), row["OwnerID"].GetValue<Guid>({})});
+    return plans;
 }
 
-std::string Catalogue::FindLocalPlanId(const std::string& plan_id) const {
-    const Rows rows =
-        CollectReport(MakePlanPattern(plan_id),
-                      {".Options.SpecificParameters.Applications",
-                       ".Options.BackupOptions.PrePostDataCommands.PostCommands.Command",
-                       ".Options.BackupOptions.PrePostDataCommands.PreCommands.Command", "ID"});
-    const auto names_application = [](const Por::ConstUnit& row) {
-        const auto applications = row[".Options.SpecificParameters.Applications"];
-        return applications.Exists() && applications.IsArray() &&
-               applications.ContainsValue(kApplicationId);
-    };
-    const auto runs_tools = [](const Por::ConstUnit& row) {
-        const auto commands = row[".Options.BackupOptions.PrePostDataCommands"];
-        const auto runs = [&](const char* path, const char* tool) {
-            return commands[path]["Command"].GetValue<String>({}).find(Utf16FromUtf8(tool)) !=
-                   String::npos;
-        };
-        return runs("PostCommands", kPostCaptureTool) && runs("PreCommands", kPreCaptureTool);
-    };
-    auto found = std::ranges::find_if(rows, names_application);
-    if (found == rows.end()) found = std::ranges::find_if(rows, runs_tools);
-    return found == rows.end() ? "" : (*found)["ID"].GetValue<Guid>({}).ToString();
+Guid Catalogue::FindPlanOwner(const Guid& local_plan_id) const {
+    return FindPlan(local_plan_id)["OwnerID"].GetValue<Guid>({});
 }
 
-HostdeckError Catalogue::GetOwnerIdByPlan(const std::string& plan_id, Guid& owner) const {
-    const auto plan = CollectFirstReportUnit(MakePlanPattern(plan_id), {"OwnerID"});
-    if (!plan.Exists()) return HostdeckError(Error(Messages::PlanIdNotFound, ToGuid(plan_id)));
-    owner = plan["OwnerID"].GetValue<Guid>({});
-    return {};
+Por::ConstUnit Catalogue::FindPlan(const Guid& local_plan_id) const {
+    Por::Unit pattern = MakePattern("Vuva::Dto::ProtectionPlan");
+    pattern["ID"] = local_plan_id;
+    return CollectFirstReportUnit(pattern, kPlanProperties);
 }
 
 HostdeckError Catalogue::GetBackupInfoFromInstance(const HostdeckResource& resource,
@@ -204,7 +314,7 @@ HostdeckError Catalogue::GetBackupInfoFromInstance(const HostdeckResource& resou
     Por::Unit pattern = MakePattern("InstanceManagement::Instance");
     pattern["ID"] = ToGuid(resource.InstanceId);
     const Rows rows =
-        CollectReport(pattern, {"LastBackup", ".NextBackupTime.Time", ".Parameters.Name"});
+        CollectReport(pattern, {"ID", "LastBackup", ".NextBackupTime.Time", ".Parameters.Name"});
     if (rows.size() != 1) {
         TraceErrorAtLevel4(Error(Messages::NotOneInstance, rows.size()));
         return {kInternalError, Format(Messages::NoBackupInformation)};
@@ -217,14 +327,23 @@ HostdeckError Catalogue::GetBackupInfoFromInstance(const HostdeckResource& resou
     return {};
 }
 
-HostdeckError Catalogue::GetBackupInfoFromItemProtection(const HostdeckResource& resource,
-                                                         const std::string& local_plan_id,
-                                                         BackupInfo& info) const {
+Por::ConstUnit Catalogue::FindProtection(const HostdeckResource& resource,
+                                         const std::string& plan_id) const {
     Por::Unit pattern = MakePattern("Vuva::Dto::ItemProtection");
     pattern["InstanceID"] = ToGuid(resource.InstanceId);
-    pattern[".Local.PlanID"] = ToGuid(local_plan_id);
-    const auto row = CollectFirstReportUnit(
-        pattern, {".NextBackupTime.Time", "State", ".LastFinishInfo.ActivityID"});
+    for (const LocalPlan& plan : FindLocalPlans(resource, plan_id)) {
+        pattern[".Local.PlanID"] = plan.Id;
+        const auto row = CollectFirstReportUnit(
+            pattern, {".NextBackupTime.Time", "State", ".LastFinishInfo.ActivityID"});
+        if (row.Exists()) return row;
+    }
+    return {};
+}
+
+HostdeckError Catalogue::GetBackupInfoFromItemProtection(const HostdeckResource& resource,
+                                                         const std::string& plan_id,
+                                                         BackupInfo& info) const {
+    const auto row = FindProtection(resource, plan_id);
     if (!row.Exists()) {
         TraceErrorAtLevel4(Error(Messages::NoItemProtection));
         return {kInternalError, Format(Messages::NoBackupInformation)};
@@ -232,8 +351,7 @@ HostdeckError Catalogue::GetBackupInfoFromItemProtection(const HostdeckResource&
     if (row["NextBackupTime"].Exists())
         info.NextBackup = row[".NextBackupTime.Time"].GetValue<int64_t>(0);
     GetBackupInfoFromActivity(row[".LastFinishInfo.ActivityID"].GetValue<Guid>({}), info);
-    if (info.LastBackup && row["State"].GetValue<uint32_t>(0) == kProtectionRuns)
-        info.Status = BackupInfo::kRunning;
+    if (info.LastBackup && IsRunning(row)) info.Status = BackupInfo::kRunning;
     return {};
 }
 
@@ -249,14 +367,18 @@ void Catalogue::GetBackupInfoFromActivity(const Guid& activity, BackupInfo& info
 
 int32_t Catalogue::GetBackupProgressFromActivity(const HostdeckResource& resource,
                                                  const std::string& plan_id) const {
+    if (!IsRunning(FindProtection(resource, plan_id))) return -1;
     Por::Unit pattern = MakePattern("Tol::History::Plain::Activity");
     pattern[".Details.CommandID"] = Common::ParseGuidOrNull(kBackupCommandId);
     pattern[".Environment.InstanceID"] = ToGuid(resource.InstanceId);
     pattern[".Environment.CentralizedProtectionPlan"] = ToGuid(plan_id);
-    for (const auto& row : CollectReport(pattern, {".Progress.Current", "State"}))
-        if (row["Progress"].Exists() && row["State"].GetValue<uint32_t>(0) != kActivityFinished)
-            return row[".Progress.Current"].GetValue<uint32_t>(0);
-    return -1;
+    Rows open = CollectReport(pattern, {"ID", ".Progress.Current", "State"});
+    std::erase_if(open, [](const Por::ConstUnit& row) {
+        return row["State"].GetValue<uint32_t>(0) == kActivityFinished;
+    });
+    // A power cut leaves its activity open for ever.
+    if (open.size() != 1 || !open.front()["Progress"].Exists()) return -1;
+    return open.front()[".Progress.Current"].GetValue<uint32_t>(0);
 }
 
 std::vector<std::string> GetResourceIds(const Por::View::Unit& unit) {
@@ -282,18 +404,6 @@ std::vector<std::string> GetResourceIds(const Por::View::Unit& unit) {
     return ids;
 }
 
-Por::ConstUnit FindItemByCreationTime(const std::vector<Por::ConstUnit>& rows, int64_t time) {
-    Por::ConstUnit found;
-    for (const Por::ConstUnit& row : rows) {
-        const auto attributes = row["Attributes"];
-        if (attributes["CreationTime"].GetValue<int64_t>(0) != time) continue;
-        if (IsKnownLocation(GetMetaValue(attributes["MetaInformation"], u"slice-stream-name")))
-            return row;
-        if (!found.Exists()) found = row;
-    }
-    return found;
-}
-
 String GetMetaValue(const Por::ConstUnit& pairs, const String& key) {
     String value;
     AnyPair(pairs, [&](const String& first, const String& second) {
@@ -310,8 +420,13 @@ bool HasMetaPair(const Por::ConstUnit& pairs, const String& key, const String& v
     });
 }
 
-bool IsInArchive(const Por::ConstUnit& row, const String& uri) {
-    return GetMetaValue(row[".Attributes.MetaInformation"], u"slice-stream-name") == uri;
+String GetStream(const Por::ConstUnit& row) {
+    return GetMetaValue(row[".Attributes.MetaInformation"], u"slice-stream-name");
+}
+
+Guid GetMaker(const Por::ConstUnit& row) {
+    return Common::ParseGuidOrNull(
+        GetMetaValue(row[".Attributes.Archive.Settings.Attributes"], u"plan-id"));
 }
 
 }  // namespace VizOdiziv::Hostdeck

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "core/common/tracing.h"
 #include "hostdeck/addon.h"
 #include "hostdeck/json.h"
@@ -8,59 +10,57 @@ namespace VizOdiziv::Hostdeck {
 
 using Common::Error;
 using Common::String;
-using Common::TraceErrorAtLevel4;
 using Common::TraceTextAtLevel1;
 using Common::TraceTextAtLevel2;
+using Common::Utf16FromUtf8;
 using Common::Utf8FromUtf16;
 
 void HostdeckAddon::Mount(const JsonRpcRequest& request, const HostdeckResource& resource,
                           JsonRpcResponse& response) {
     int64_t point = GetRecoveryPoint(request.GetParams());
-    const SliceOptions options = ReadSliceOptions(request.GetParams());
+    const String uri = Utf16FromUtf8(ReadSliceOptions(request.GetParams()).Uri);
     TraceTextAtLevel1(u"Hostdeck: Mount pit={0} id={1} container={2} resource={3} sliceURI={4}",
                       point, request.GetId(), resource.Name, resource.InstanceId,
-                      HideSecretsInUris(options.Uri));
-    const bool is_by_point = options.Uri.empty();
-    String stream, password;
-    if (!is_by_point) {
-        const auto slice = FindSliceByUri(GetSliceParamsFromUri(resource, options));
-        point = slice.Time;
-        if (const auto name = slice.MetaInformation.find("slice-stream-name");
-            name != slice.MetaInformation.end())
-            stream = name->second;
-        password = Common::Utf16FromUtf8(options.Password);
-    }
-
+                      HideSecretsInUris(uri));
     const std::lock_guard lock(mounts_.GetMutex(resource.Name));
-    const auto folders = mounts_.GetMountedFoldersForPit(resource.Name, point);
-    // Backups of one second share a point: a URI may lead to another one than is mounted.
-    const auto mounted = mounts_.FindBackup(resource.Name, point);
-    // A container's number, and with it what is mounted, may have been another customer's before.
-    const bool is_certain =
-        !mounted || (is_by_point && mounted->Uri.empty() && !resource.IsContainer);
-    if (is_by_point && (folders.empty() || !is_certain || resource.IsContainer)) {
-        const auto slice = FindItemByCreationTime(catalogue_.GetSlicesForResource(resource), point);
-        if (!slice.Exists()) {
-            const Error error(Messages::SliceAtTimeNotFound, point);
-            TraceErrorAtLevel4(error);
-            return response.SetError({kSliceNotFound, error});
+    std::optional<Mounts::Backup> mounted;
+    if (uri.empty()) mounted = mounts_.FindBackup(resource, point);
+    if (mounted && mounted->Uri.empty()) return response.SetMountPaths(mounted->Folders);
+
+    auto slices = FindSlices(resource, request.GetParams(), Messages::SliceAtTimeNotFound);
+    if (!slices.front().Time) OpenSlice(resource, slices.front());
+    if (!uri.empty()) {
+        point = *slices.front().Time;
+        mounted = mounts_.FindBackup(resource, point);
+    }
+    if (mounted) {
+        // Backups of one second share a point: the URI may lead to another one than is mounted.
+        if (std::ranges::none_of(slices, [&](const SliceParams& slice) {
+                return HideLogon(slice.Stream) == mounted->Stream;
+            }))
+            throw Error(Messages::OtherBackupMounted);
+        return response.SetMountPaths(mounted->Folders);
+    }
+    UseFirst(slices, [&](SliceParams& slice) {
+        const String shown = HideSecretsInUris(slice.Stream);
+        if (!IsKnownLocation(slice.Stream)) throw Error(Messages::SliceUnsupported, shown);
+        if (IsOnlineLocation(slice.Stream)) UpdateCertificate();
+        if (resource.IsContainer) {
+            // The tool finds a backup by its archive and its second. So that of the container has
+            // to be there, and nobody else's.
+            OpenSlice(resource, slice);
+            SliceParams archive = slice;
+            archive.Uri = slice.Stream;
+            OpenSlice(resource, archive);
+        } else {
+            // Nothing else is asked first: a stop ends the tool, but not what a dead share holds.
+            LoadArchivePassword(resource, slice);
         }
-        stream = GetMetaValue(slice[".Attributes.MetaInformation"], u"slice-stream-name");
-        if (folders.empty() &&
-            slice[".Attributes.Archive.Settings.ProtectedByPassword"].GetValue<bool>(false))
-            password = LoadArchivePassword(resource, slice);
-    }
-    if (!folders.empty()) {
-        TraceTextAtLevel2(u"Hostdeck: founded {0} mount folders", folders.size());
-        if (!is_certain && mounted->Stream != stream) throw Error(Messages::OtherBackupMounted);
-        return response.SetMountPaths(folders);
-    }
-    const String shown = HideSecretsInUris(stream);
-    if (!IsKnownLocation(stream)) throw Error(Messages::SliceUnsupported, shown);
-    TraceTextAtLevel2(u"Hostdeck: try mount slice {0} with creationTime {1}", shown, point);
-    UpdateCertificate();
-    response.SetMountPaths(mounts_.MountSlice(resource.Name, point, {stream, options.Uri},
-                                              MakeMountOptions(resource, stream, point, password)));
+        TraceTextAtLevel2(u"Hostdeck: try mount slice {0} with creationTime {1}", shown, point);
+        response.SetMountPaths(mounts_.MountSlice(
+            resource.Name, point, {resource.InstanceId, HideLogon(slice.Stream), HideLogon(uri)},
+            MakeMountOptions(resource, slice)));
+    });
 }
 
 // Without the server, the certificate that is there may do.
@@ -71,26 +71,26 @@ void HostdeckAddon::UpdateCertificate() {
 }
 
 Mounts::Options HostdeckAddon::MakeMountOptions(const HostdeckResource& resource,
-                                                const String& stream, int64_t point,
-                                                const String& password) {
-    const String path = LocationToMountPath(stream);
+                                                const SliceParams& slice) {
+    const String path = LocationToMountPath(slice.Stream);
     TraceTextAtLevel2(u"Hostdeck: mount slice '{0}' pit={1} ctid={2}", HideSecretsInUris(path),
-                      point, resource.Name);
-    Mounts::Options options{{"--pit", std::to_string(point)}, {"--filename", Utf8FromUtf16(path)}};
+                      *slice.Time, resource.Name);
+    Mounts::Options options{{"--pit", std::to_string(*slice.Time)},
+                            {"--filename", Utf8FromUtf16(path)}};
     const auto add = [&](const char* name, const String& value) {
         options.emplace_back(name, Utf8FromUtf16(value));
     };
-    if (!password.empty()) add("--password", password);
-    if (IsOnlineLocation(stream)) {
-        const FesAddress server = GetFesConfiguration(stream);
+    if (!slice.Password.empty()) add("--password", slice.Password);
+    if (IsOnlineLocation(slice.Stream)) {
+        const FesAddress server = GetFesConfiguration(slice.Stream);
         add("--fes-addr", server.Host);
         add("--fes-port", server.Port);
-        add("--fes-cert-file", GetCertificatePath(stream));
+        add("--fes-cert-file", GetCertificatePath(slice.Stream));
     }
-    if (path.starts_with(u"smb://")) {
-        const auto credentials = ResolveCredentialsForSlice(resource, path);
-        add("--net-user", credentials.UserName);
-        add("--net-password", credentials.Password);
+    if (NeedsLogon(slice.Stream)) {
+        const auto logon = ResolveCredentialsForSlice(resource, GetMaker(slice.Row), slice.Stream);
+        add("--net-user", logon.UserName);
+        add("--net-password", logon.Password);
     }
     return options;
 }
@@ -104,7 +104,10 @@ void HostdeckAddon::UMount(const JsonRpcRequest& request, const HostdeckResource
     if (!options.Uri.empty()) {
         // Its backup may be gone by now, or the server down.
         if (mounts_.PurgeByUri(options.Uri, resource.Name)) return response.SetEmptyResult();
-        point = FindSliceByUri(GetSliceParamsFromUri(resource, options)).Time;
+        SliceParams slice =
+            FindSlices(resource, request.GetParams(), Messages::SliceAtTimeNotFound).front();
+        if (!slice.Time) OpenSlice(resource, slice);
+        point = *slice.Time;
     }
     mounts_.PurgeByPit(point, resource.Name);
     response.SetEmptyResult();
@@ -123,38 +126,28 @@ void HostdeckAddon::Recover(const JsonRpcRequest& request, const HostdeckResourc
     const SliceOptions options = ReadSliceOptions(request.GetParams());
     TraceTextAtLevel1(u"Hostdeck: recovering from pit={0} sliceURI={1}", point,
                       HideSecretsInUris(options.Uri));
+    auto slices = FindSlices(resource, request.GetParams(), Messages::SliceToRecoverNotFound);
+    // What another plan made in that second may hold other disks. It would overwrite them.
+    const Common::Guid plan = GetMaker(slices.front().Row);
+    const auto others =
+        std::remove_if(slices.begin() + 1, slices.end(), [&](const SliceParams& slice) {
+            return !Common::IsGuidNotNull(plan) || GetMaker(slice.Row) != plan;
+        });
+    slices.erase(others, slices.end());
     RecoverRequest recovery;
     recovery.ResourceId = resource.Id;
     recovery.IsContainer = resource.IsContainer;
-    Por::ConstUnit row;  // of the recovery point
-    String name;
-    if (!options.Uri.empty()) {
-        const SliceParams slice = GetSliceParamsFromUri(resource, options);
-        name = FindSliceByUri(slice).Name;
-        recovery.BackupId = Utf8FromUtf16(slice.Uri);
+    UseFirst(slices, [&](SliceParams& slice) {
+        OpenSlice(resource, slice);
+        String backup = slice.IsByTime ? slice.Row[".Attributes.ID"].GetValue<String>({})
+                                       : Utf16FromUtf8(options.Uri);
+        // The server knows no time: an archive's URI may lead it to another backup, or customer.
+        if (resource.IsContainer || (slice.IsByTime && backup == slice.Stream)) backup = slice.Uri;
+        recovery.BackupId = Utf8FromUtf16(backup);
         recovery.ArchivePassword = slice.Password;
-    } else {
-        row = FindItemByCreationTime(catalogue_.GetSlicesForResource(resource), point);
-        if (!row.Exists())
-            return response.SetError(
-                {kSliceNotFound, Common::Format(Messages::SliceToRecoverNotFound, point)});
-        name = row[".Attributes.ID"].GetValue<String>({});
-        recovery.BackupId = Utf8FromUtf16(name);
-        if (row[".Attributes.Archive.Settings.ProtectedByPassword"].GetValue<bool>(false))
-            recovery.ArchivePassword = LoadArchivePassword(resource, row);
-    }
-    if (NeedsLogon(name)) {
-        const auto credentials = ResolveCredentialsForSlice(resource, name);
-        recovery.StorageUser = credentials.UserName;
-        recovery.StoragePassword = credentials.Password;
-    }
-    // The server knows no time: an archive's URI may lead it to another backup, or customer.
-    if (row.Exists() && IsInArchive(row, name)) {
-        SliceParams own{
-            name, recovery.ArchivePassword, {recovery.StorageUser, recovery.StoragePassword}};
-        SetSliceUri(own, row);
-        recovery.BackupId = Utf8FromUtf16(own.Uri);
-    }
+        recovery.StorageUser = slice.Credentials.UserName;
+        recovery.StoragePassword = slice.Credentials.Password;
+    });
     response.SetError(transport_.Recover(recovery));
 }
 

@@ -11,14 +11,20 @@
 #include <map>
 #include <sstream>
 
+#include "core/common/exception.h"
 #include "core/common/guid.h"
 #include "core/common/tracing.h"
+#include "core/file/messages.h"
 #include "core/file/posix_descriptor.h"
 #include "core/process/command.h"
 #include "core/text/number_text.h"
 #include "core/text/string_utils.h"
 #include "core/uri/hide_secrets.h"
+#include "core/uri/uri_escaping.h"
+#include "hostdeck/containers.h"
+#include "hostdeck/json.h"
 #include "hostdeck/json_rpc_error.h"
+#include "hostdeck/locations.h"
 #include "hostdeck/messages.h"
 #include "hostdeck/requests/messages.h"
 #include "hostdeck/settings.h"
@@ -34,10 +40,9 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr char kDataFolder[] = "/var/lib/Quorvan/AgentCommData";
-constexpr char kOptionsFile[] = "mount_params_";
+constexpr char kOptionsFile[] = "mount_params_", kRecord[] = "mounted_";
 constexpr auto kLongestMount = 1800s;  // that the tool may take
 constexpr auto kLongestScript = 30s;   // a stop may wait for two of them
-constexpr uint64_t kWrongPassword = 0x029B1396, kNoAccess = 0x00040014;  // errors of the tool
 
 // As one word of a shell line.
 std::string Quote(const std::string& text) {
@@ -81,7 +86,12 @@ void RunScriptAnyway(const std::string& arguments) {
 std::string GetShownText(std::string text, const Mounts::Options& options) {
     constexpr std::string_view kGap("\0", 1);  // no option holds it
     std::map<std::string, std::string> values(options.begin(), options.end());
-    const std::string& net_password = values["--net-password"];
+    std::string& net_password = values["--net-password"];
+    if (net_password.empty())
+        Common::TraceExceptionOf([&] {
+            const auto share = Common::Utf16FromUtf8(values["--filename"]);
+            net_password = Common::Utf8FromUtf16(Common::UnescapeUri(GetSharePassword(share)));
+        });
     const auto hide = [&](std::string shown) {
         boost::replace_all(shown, net_password, kGap);
         return Common::HideSecretsInUris(shown, std::string::npos);
@@ -97,6 +107,16 @@ std::string GetShownText(std::string text, const Mounts::Options& options) {
     return Common::HideSecretsInUris(text);  // cut last, or it might end with half a password
 }
 
+// Makes a file that nobody else can read.
+void WriteFile(const std::string& path, const std::string& text) {
+    const Common::Descriptor file(
+        open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0200));
+    if (file && write(file.Get(), text.data(), text.size()) == ssize_t(text.size())) return;
+    const int error = errno;
+    if (file) unlink(path.c_str());
+    throw Error(Messages::CannotCreateOptionsFile, path, error);
+}
+
 // The file of one mount, which goes with this object. It begins with the point; its name ends with
 // the container.
 class OptionsFile {
@@ -104,18 +124,11 @@ public:
     OptionsFile(const Mounts::Options& options, const std::string& container) {
         std::filesystem::create_directories(kDataFolder);
         Common::Guid name;
-        if (!name.Generate()) Throw(EAGAIN);
+        if (!name.Generate()) throw Error(Messages::CannotCreateOptionsFile, kDataFolder, EAGAIN);
         path_ = std::string(kDataFolder) + '/' + kOptionsFile + name.ToString() + '.' + container;
-        file_ = Common::Descriptor(
-            open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0200));
-        if (!file_) Throw(errno);
         std::string text;
         for (const auto& [option, value] : options) text += option + '\n' + value + '\n';
-        if (write(file_.Get(), text.data(), text.size()) != ssize_t(text.size())) {
-            const int error = errno;
-            unlink(path_.c_str());
-            Throw(error);
-        }
+        WriteFile(path_, text);
         TraceTextAtLevel1(u"Hostdeck: file '{0}' has been written.", path_);
     }
     OptionsFile(const OptionsFile&) = delete;
@@ -124,13 +137,95 @@ public:
     const std::string& GetPath() const { return path_; }
 
 private:
-    [[noreturn]] void Throw(int error) {
-        throw Error(Messages::CannotCreateOptionsFile, path_, error);
+    std::string path_;
+};
+
+// ---- Records of mounted backups: "mounted_POINT.CONTAINER"
+
+// The file of such a backup, as JSON.
+struct Record {
+    Record(int64_t point, const std::string& container)
+        : point(point),
+          container(container),
+          path(std::string(kDataFolder) + '/' + kRecord + std::to_string(point) + '.' + container) {
     }
 
-    std::string path_;
-    Common::Descriptor file_;
+    // Nothing where there is none, or half of one after a power cut.
+    std::optional<Mounts::Backup> Read() const {
+        std::ifstream file(path);
+        if (!file && errno != ENOENT)
+            throw Common::AddPosixError(Error(Messages::CannotOpenFile), errno);
+        const std::string text(std::istreambuf_iterator<char>(file), {});
+        Json::Value value;
+        if (!ParseJson(text, value)) return std::nullopt;
+        Mounts::Backup backup{ToText(GetMember(value, "owner")),
+                              Common::Utf16FromUtf8(ToText(GetMember(value, "stream"))),
+                              Common::Utf16FromUtf8(ToText(GetMember(value, "uri")))};
+        for (const Json::Value& folder : GetMember(value, "folders"))
+            backup.Folders.push_back(ToText(folder));
+        return backup;
+    }
+
+    void Write(const Mounts::Backup& backup) const {
+        Json::Value value;
+        value["owner"] = backup.Owner;
+        value["stream"] = Common::Utf8FromUtf16(backup.Stream);
+        value["uri"] = Common::Utf8FromUtf16(backup.Uri);
+        for (const std::string& folder : backup.Folders) value["folders"].append(folder);
+        Remove();
+        WriteFile(path, WriteJson(value));
+    }
+
+    void Remove() const { unlink(path.c_str()); }
+
+    int64_t point;
+    std::string container;
+    std::string path;
 };
+
+// Those of all containers.
+std::vector<Record> ListRecords() {
+    std::vector<Record> records;
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(kDataFolder, error)) {
+        const std::string name = entry.path().filename();
+        const size_t dot = name.find('.');
+        if (!name.starts_with(kRecord) || dot == name.npos) continue;
+        records.emplace_back(std::atoll(name.c_str() + std::strlen(kRecord)), name.substr(dot + 1));
+    }
+    return records;
+}
+
+std::vector<Record> ListRecords(const std::string& container) {
+    std::vector<Record> records = ListRecords();
+    std::erase_if(records, [&](const Record& record) { return record.container != container; });
+    return records;
+}
+
+// What is mounted for it, whole or not.
+std::vector<std::string> GetMountedFolders(const Record& record) {
+    return MountToolOutput(RunScript("--status --cont_id " + Quote(record.container) + " --pit " +
+                                     std::to_string(record.point)))
+        .folders;
+}
+
+void Purge(const Record& record) {
+    RunScript(MakePurge(record.container, record.point), Messages::CannotUnmount);
+    record.Remove();
+}
+
+// The backup if all that was given of it is there. What is left of another one goes.
+std::optional<Mounts::Backup> FindWhole(const Record& record) {
+    const std::vector<std::string> folders = GetMountedFolders(record);
+    if (folders.empty()) {
+        record.Remove();
+        return std::nullopt;
+    }
+    auto backup = record.Read();
+    if (backup && std::ranges::is_permutation(folders, backup->Folders)) return backup;
+    Purge(record);
+    return std::nullopt;
+}
 
 }  // namespace
 
@@ -175,12 +270,17 @@ HostdeckError ParseMountToolError(const std::string& output, const Mounts::Optio
             continue;
         }
         const std::string message = GetShownText(line.substr(line.find(':') + 1), options);
-        error = HostdeckError(code == kWrongPassword ? kPasswordWrong
-                              : code == kNoAccess    ? kAccessDenied
-                                                     : kInternalError,
+        error = HostdeckError(GetRefusalCode(code, kInternalError),
                               Common::Trim(Common::Utf16FromUtf8(message)));
     }
     return error;
+}
+
+int32_t GetRefusalCode(uint64_t error, int32_t otherwise) {
+    constexpr uint64_t kWrongPassword = 0x029B1396, kNoAccess = 0x00040014;
+    return error == kWrongPassword ? kPasswordWrong
+           : error == kNoAccess    ? kAccessDenied
+                                   : otherwise;
 }
 
 void Mounts::ThrowIfStopped() {
@@ -189,57 +289,63 @@ void Mounts::ThrowIfStopped() {
 
 void Mounts::PurgeByPit(int64_t point, const std::string& container) {
     const std::lock_guard lock(GetMutex(container));
-    RunScript(MakePurge(container, point), Messages::CannotUnmount);
+    Purge({point, container});
 }
 
 void Mounts::PurgeAllDevices(const std::string& container) {
     const std::lock_guard lock(GetMutex(container));
     RunScript("--purge --cont_id " + Quote(container));
+    for (const Record& record : ListRecords(container)) record.Remove();
 }
 
 bool Mounts::PurgeByTimeout(uint32_t seconds, const std::string& container) {
     const std::unique_lock lock(GetMutex(container), 1s);
     if (!lock) return false;
     TraceTextAtLevel1(u"Check for unmount");
-    RunScript("--purge --cont_id " + Quote(container) + " --timeout " + std::to_string(seconds));
+    const Error failure = Common::CatchError([&] {
+        RunScript("--purge --cont_id " + Quote(container) + " --timeout " +
+                  std::to_string(seconds));
+    });
+    for (const Record& record : ListRecords(container))
+        if (!stop_.Wait(0)) Common::TraceExceptionOf([&] { FindWhole(record); }, 4);
+    Common::ThrowIfError(failure);
     return true;
 }
 
-std::vector<std::string> Mounts::GetMountedFoldersForPit(const std::string& container,
-                                                         int64_t point) {
-    return MountToolOutput(RunScript("--status --cont_id " + Quote(container) + " --pit " +
-                                     std::to_string(point)))
-        .folders;
+void Mounts::PurgeOfLeftContainers() {
+    std::set<std::string> containers;
+    for (const Record& record : ListRecords())
+        if (record.container != kHost) containers.insert(record.container);
+    if (containers.empty()) return;
+    const auto roots = ListContainerRoots(&stop_);
+    if (!roots) return;
+    for (const std::string& root : *roots) containers.erase(root.substr(root.rfind('/') + 1));
+    for (const std::string& container : containers)
+        if (!stop_.Wait(0)) Common::TraceExceptionOf([&] { PurgeByTimeout(0, container); }, 4);
 }
 
-std::optional<Mounts::Backup> Mounts::FindBackup(const std::string& container, int64_t point) {
-    const std::lock_guard lock(backups_mutex_);
-    const auto found = backups_.find({container, point});
-    return found == backups_.end() ? std::nullopt : std::optional(found->second);
+std::optional<Mounts::Backup> Mounts::FindBackup(const HostdeckResource& resource, int64_t point) {
+    const Record record(point, resource.Name);
+    auto backup = FindWhole(record);
+    if (!backup || backup->Owner == resource.InstanceId) return backup;
+    Purge(record);
+    return std::nullopt;
 }
 
 bool Mounts::PurgeByUri(const std::string& uri, const std::string& container) {
     const std::lock_guard lock(GetMutex(container));
-    std::vector<int64_t> points;
-    {
-        const std::lock_guard backups_lock(backups_mutex_);
-        for (const auto& [mount, backup] : backups_)
-            if (mount.first == container && backup.Uri == uri) points.push_back(mount.second);
-    }
     bool is_mounted = false;
-    for (const int64_t point : points) {
-        if (!GetMountedFoldersForPit(container, point).empty()) {  // it may have gone before
-            RunScript(MakePurge(container, point), Messages::CannotUnmount);
-            is_mounted = true;
-        }
-        const std::lock_guard backups_lock(backups_mutex_);
-        backups_.erase({container, point});
+    for (const Record& record : ListRecords(container)) {
+        const auto backup = record.Read();
+        if (!backup || backup->Uri != HideLogon(Common::Utf16FromUtf8(uri))) continue;
+        is_mounted |= !GetMountedFolders(record).empty();  // it may have gone before
+        Purge(record);
     }
     return is_mounted;
 }
 
 std::vector<std::string> Mounts::MountSlice(const std::string& container, int64_t point,
-                                            const Backup& backup, const Options& options) {
+                                            Backup backup, const Options& options) {
     for (const auto& [option, value] : options)
         if (value.find_first_of(std::string_view("\n\0", 2)) != value.npos)
             throw Error(Messages::MountOptionForbidden, option);
@@ -270,9 +376,11 @@ std::vector<std::string> Mounts::MountSlice(const std::string& container, int64_
     TraceTextAtLevel1(u"HostdeckAddon::MountSlice: command finished with output={0}", shown);
     const MountToolOutput mounted(output);
     if (!mounted.folders.empty()) {
-        const std::lock_guard lock(backups_mutex_);
-        backups_.insert_or_assign({container, point}, backup);
-        return mounted.folders;
+        backup.Folders = mounted.folders;
+        const Error failure = Common::CatchError([&] { Record(point, container).Write(backup); });
+        if (!failure) return mounted.folders;
+        RunScriptAnyway(MakePurge(container, point));
+        throw failure;
     }
     for (const std::string& device : mounted.devices)
         RunScriptAnyway("--purge --device " + Quote(device));
@@ -283,7 +391,7 @@ void Mounts::PurgeBrokenMounts() {
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator(kDataFolder, error)) {
         const std::string name = entry.path().filename();
-        if (!name.starts_with(kOptionsFile)) continue;
+        if (!name.starts_with(kOptionsFile) || stop_.Wait(0)) continue;
         std::string option;
         int64_t point = 0;
         std::ifstream(entry.path()) >> option >> point;

@@ -123,11 +123,17 @@ void HostdeckAddon::GetPanelMetaData(const JsonRpcRequest& request,
         u"Hostdeck: GetPanelMetaData pit={0} id={1} container={2} sliceURI={3} resource={4}", point,
         request.GetId(), resource.Name, HideSecretsInUris(options.Uri), resource.InstanceId);
 
-    const SliceParams slice = options.Uri.empty() ? GetSliceParamsFromPit(resource, point)
-                                                  : GetSliceParamsFromUri(resource, options);
-    const std::optional<std::string> metadata =
-        resource.IsContainer ? GetPanelMetaDataFromDisk(components_, slice)
-                             : ReadPanelMetaDataFromSession(components_, slice, canceller_);
+    auto slices = FindSlices(resource, request.GetParams(), Messages::SliceAtTimeNotFound);
+    std::optional<std::string> metadata;
+    UseFirst(slices, [&](SliceParams& slice) {
+        if (slice.IsByTime && !IsKnownLocation(slice.Uri))
+            throw HostdeckError(kSliceNotFound,
+                                Error(Messages::SliceUnsupported, HideSecretsInUris(slice.Uri)));
+        OpenSlice(resource, slice);
+        metadata = resource.IsContainer
+                       ? GetPanelMetaDataFromDisk(components_, slice)
+                       : ReadPanelMetaDataFromSession(components_, slice, canceller_);
+    });
     TraceTextAtLevel1(u"Hostdeck: GetPanelMetaData: {0} bytes", metadata ? metadata->size() : 0);
     if (metadata) response.SetMetadata(*metadata);
 }

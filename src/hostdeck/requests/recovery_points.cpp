@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "core/common/tracing.h"
 #include "hostdeck/addon.h"
 #include "hostdeck/requests/messages.h"
@@ -29,18 +31,19 @@ void HostdeckAddon::GetRecoveryPoints(const JsonRpcRequest&, const HostdeckResou
         return response.SetError({result.Code, result.Message});
     }
 
-    const String local_plan_id = Utf16FromUtf8(catalogue_.FindLocalPlanId(plan_id));
+    const auto local_plans = catalogue_.FindLocalPlans(resource, plan_id);
     RecoveryPointLocations locations;
     for (const auto& slice : catalogue_.GetSlicesForResource(resource)) {
         const auto attributes = slice["Attributes"];
         const auto information = attributes["MetaInformation"];
-        const String stream = GetMetaValue(information, u"slice-stream-name");
+        const String stream = GetStream(slice);
         const bool belongs =
-            HasMetaPair(attributes[".Archive.Settings.Attributes"], u"plan-id", local_plan_id) ||
-            HasMetaPair(information, u"raw_archive_name", archive);
-        if (!belongs || !IsKnownLocation(stream)) continue;
+            HasMetaPair(information, u"raw_archive_name", archive) ||
+            std::ranges::find(local_plans, GetMaker(slice), &LocalPlan::Id) != local_plans.end();
+        const int64_t time = attributes["CreationTime"].GetValue<int64_t>(0);
+        if (!belongs || !IsKnownLocation(stream) || !time) continue;
         const String id = attributes[".Location.ID"].GetValue<String>({});
-        locations.AddRecoveryPoint(id, attributes["CreationTime"].GetValue<int64_t>(0));
+        locations.AddRecoveryPoint(id, time);
         locations.SetLocation(id, attributes[".Location.Name"].GetValue<String>({}), stream);
     }
     response.SetRecoveryPoints(locations);
@@ -48,7 +51,7 @@ void HostdeckAddon::GetRecoveryPoints(const JsonRpcRequest&, const HostdeckResou
 
 HostdeckError HostdeckAddon::GetResourcePlanId(const HostdeckResource& resource,
                                                std::string& plan_id) {
-    return transport_.GetBackUpPlanIdByApplicationOption(resource, plan_id, true);
+    return transport_.GetBackUpPlanIdByApplicationOption(resource, plan_id);
 }
 
 }  // namespace VizOdiziv::Hostdeck

@@ -2,16 +2,22 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "support/agent_data.h"
+#include "tasks/job_control.h"
 
 namespace VizOdiziv::Hostdeck {
 namespace {
 
 // What is the same in all rows.
 constexpr char kPlanId[] = "11111111-AAAA-4AAA-8AAA-AAAAAAAAAAAA";
-constexpr char kLocalPlanId[] = "11111111-BBBB-4BBB-8BBB-BBBBBBBBBBBB";
 constexpr char kPlan[] = R"("^Is": "Vuva::Dto::ProtectionPlan",
     "CentralizedProtectionPlan:guid": "11111111-AAAA-4AAA-8AAA-AAAAAAAAAAAA")";
+constexpr char kLocalPlan[] = R"("^Is": "Vuva::Dto::ProtectionPlan",
+    "ID:guid": "11111111-BBBB-4BBB-8BBB-BBBBBBBBBBBB",
+    "CentralizedProtectionPlan:guid": "11111111-AAAA-4AAA-8AAA-AAAAAAAAAAAA",
+    "__cache.Sources": [{"LocalID": "A1B2C3D4-1010-4101-8101-000000000101"}])";
 constexpr char kProtection[] = R"("^Is": "Vuva::Dto::ItemProtection",
     "InstanceID:guid": "A1B2C3D4-1010-4101-8101-000000000101",
     "Local.PlanID:guid": "11111111-BBBB-4BBB-8BBB-BBBBBBBBBBBB",
@@ -37,7 +43,8 @@ protected:
     }
 
     AgentData agent_;
-    const Catalogue catalogue_{agent_.components};
+    const std::unique_ptr<Canceller> canceller_ = CreateStandardCanceller();
+    const Catalogue catalogue_{agent_.components, *canceller_};
     const HostdeckResource resource_ =
         MakeContainerResource("A1B2C3D4-1010-4101-8101-000000000101", "101");
 };
@@ -54,11 +61,11 @@ TEST_F(CatalogueTest, FindsResourcesInPlans) {
     for (const auto& [sources, is_there] : cases) {
         WriteRows({kPlan, std::string(kPlan) + R"(, "__cache.Sources": )" + sources});
         EXPECT_EQ(catalogue_.IsResourceInPlan(resource_, kPlanId), is_there) << sources;
-        EXPECT_FALSE(catalogue_.IsResourceInPlan(resource_, kLocalPlanId));
+        EXPECT_FALSE(catalogue_.IsResourceInPlan(resource_, resource_.InstanceId));
     }
 }
 
-TEST_F(CatalogueTest, PrefersPlansOfTheApplication) {
+TEST_F(CatalogueTest, PrefersThePlanThatProtectsTheResource) {
     const std::string tools = R"(, "Options.BackupOptions.PrePostDataCommands": {
         "PreCommands.Command": "/usr/lib/Quorvan/Tessarine/hostdeckprecapture -x",
         "PostCommands.Command": "/usr/lib/Quorvan/Tessarine/hostdeckpostcapture"})";
@@ -67,14 +74,21 @@ TEST_F(CatalogueTest, PrefersPlansOfTheApplication) {
         "PostCommands.Command": "/usr/lib/Quorvan/Tessarine/hostdeckprecapture"})";
     const std::string application = R"(, "Options.SpecificParameters.Applications":
         ["x", "8F0372E1-9FED-42C3-8F8D-664FDD223C5E"])";
-    const std::string id = R"(, "ID:guid": "11111111-BBBB-4BBB-8BBB-BBBBBBBBBBBB")";
+    const std::string source = R"(, "OwnerID:guid": "44444444-BBBB-4BBB-8BBB-BBBBBBBBBBBB",
+        "__cache.Sources": [{"LocalID": "A1B2C3D4-1010-4101-8101-000000000101"}])";
+    const std::string ids[] = {
+        "11111111-BBBB-4BBB-8BBB-BBBBBBBBBBBB", "22222222-BBBB-4BBB-8BBB-BBBBBBBBBBBB",
+        "33333333-BBBB-4BBB-8BBB-BBBBBBBBBBBB", "44444444-BBBB-4BBB-8BBB-BBBBBBBBBBBB"};
+    const auto make_plan = [&](int number, const std::string& more) {
+        return kPlan + more + R"(, "ID:guid": ")" + ids[number] + '"';
+    };
 
-    WriteRows({kPlan, kPlan + swapped_tools + id});
-    EXPECT_EQ(catalogue_.FindLocalPlanId(kPlanId), "");
-    WriteRows({kPlan, kPlan + tools + id});
-    EXPECT_EQ(catalogue_.FindLocalPlanId(kPlanId), kLocalPlanId);
-    WriteRows({kPlan + tools, kPlan + application + id});
-    EXPECT_EQ(catalogue_.FindLocalPlanId(kPlanId), kLocalPlanId);
+    WriteRows({make_plan(0, swapped_tools), make_plan(1, tools), make_plan(2, application),
+               make_plan(3, tools + source)});
+    const auto found = catalogue_.FindLocalPlans(resource_, kPlanId);
+    ASSERT_EQ(found.size(), std::size(ids));
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(found[i].Id.ToString(), ids[3 - i]);
+    EXPECT_EQ(found[0].Owner.ToString(), ids[3]);
 }
 
 TEST_F(CatalogueTest, TellsHowBackupsWent) {
@@ -91,10 +105,9 @@ TEST_F(CatalogueTest, TellsHowBackupsWent) {
         {runs, "", BackupInfo::kSucceeded, 0},  // "runs" counts from the second one on
     };
     for (const auto& [protection, activity, status, last] : cases) {
-        WriteRows({kProtection + protection, kFinished + activity});
+        WriteRows({kLocalPlan, kProtection + protection, kFinished + activity});
         BackupInfo info;
-        EXPECT_TRUE(
-            catalogue_.GetBackupInfoFromItemProtection(resource_, kLocalPlanId, info).IsOk());
+        EXPECT_TRUE(catalogue_.GetBackupInfoFromItemProtection(resource_, kPlanId, info).IsOk());
         EXPECT_EQ(info.Status, status) << protection << activity;
         EXPECT_EQ(info.LastBackup, last);
         EXPECT_EQ(info.NextBackup, protection.empty() ? 0 : 9);
@@ -107,35 +120,102 @@ TEST_F(CatalogueTest, WantsOneInstance) {
     WriteRows({kInstance});
     EXPECT_TRUE(catalogue_.GetBackupInfoFromInstance(resource_, info).IsOk());
     EXPECT_TRUE(info.Name.empty() && !info.LastBackup && !info.NextBackup);
-    WriteRows({kInstance, kInstance});
+    WriteRows({kArchive});
     EXPECT_EQ(catalogue_.GetBackupInfoFromInstance(resource_, info).Code, kInternalError);
 }
 
 TEST_F(CatalogueTest, FollowsTheBackupThatRuns) {
-    const std::string progress = R"(, "Progress.Current": )";
-    WriteRows({kBackup, kBackup + progress + R"(100, "State": 5)"});
-    EXPECT_EQ(catalogue_.GetBackupProgressFromActivity(resource_, kPlanId), -1);
-    WriteRows(
-        {kBackup + progress + R"(100, "State": 5)", kBackup + progress + R"(42, "State": 2)"});
-    EXPECT_EQ(catalogue_.GetBackupProgressFromActivity(resource_, kPlanId), 42);
+    const std::string runs = kProtection + std::string(R"(, "State": 1)");
+    const std::string done = kBackup + std::string(R"(, "Progress.Current": 100, "State": 5)");
+    const std::string open = kBackup + std::string(R"(, "Progress.Current": 42, "State": 2)");
+    const std::string id = R"(, "ID:guid": "11111111-DDDD-4DDD-8DDD-DDDDDDDDDDDD")";
+    const std::string later = kBackup + id + R"(, "Progress.Current": 43, "State": 2)";
+    const std::pair<std::vector<std::string>, int32_t> cases[] = {
+        {{runs, done, open}, 42},        {{runs, done}, -1},
+        {{runs, kBackup}, -1},           {{runs, open + id, later}, 42},  // it comes twice
+        {{runs, open, open}, -1},         // one was left open by a power cut
+        {{kProtection, done, open}, -1},  // and so was this one
+    };
+    for (auto [rows, progress] : cases) {
+        rows.push_back(kLocalPlan);
+        WriteRows(rows);
+        EXPECT_EQ(catalogue_.GetBackupProgressFromActivity(resource_, kPlanId), progress);
+    }
 }
 
-TEST_F(CatalogueTest, PrefersTheCopyThatCanBeReached) {
-    const auto make_slice = [](const std::string& time, const std::string& location) {
+TEST_F(CatalogueTest, PrefersWhatItsOwnPlanMadeAndCanBeReached) {
+    const auto make_slice = [](const char* time, const std::string& location, const char* plan) {
         return R"("^Is": "DMS::Cache::Slice", "Attributes": {"Archive.Type": 2,
             "Instances": ["A1B2C3D4-1010-4101-8101-000000000101"], "CreationTime:i64": )" +
-               time + R"(, "ID": ")" + location +
+               std::string(time) + R"(, "ID": ")" + location +
                R"(", "MetaInformation": [{"first": "slice-stream-name", "second": ")" + location +
+               R"("}], "Archive.Settings.Attributes": [{"first": "plan-id", "second": ")" + plan +
                "\"}]}";
     };
-    WriteRows({make_slice("5", "tape:1"), make_slice("7", "tape:2"), make_slice("7", "/backups"),
-               make_slice("7", "/others")});
-    const auto rows = catalogue_.GetSlicesForResource(resource_);
-    const std::pair<int64_t, const char16_t*> cases[] = {
-        {5, u"tape:1"}, {7, u"/backups"}, {8, u""}};
-    for (const auto& [time, location] : cases)
-        EXPECT_EQ(FindItemByCreationTime(rows, time)[".Attributes.ID"].GetValue<Common::String>({}),
-                  location);
+    const char kOther[] = "11111111-BBBB-4BBB-8BBB-BBBBBBBBBBBB";  // protects the resource, too
+    const char kOwn[] = "22222222-BBBB-4BBB-8BBB-BBBBBBBBBBBB";
+    WriteRows({kLocalPlan,
+               R"("^Is": "Vuva::Dto::ProtectionPlan", "ID:guid": ")" + std::string(kOwn) +
+                   R"(", "Options.SpecificParameters.Applications":
+                   ["8F0372E1-9FED-42C3-8F8D-664FDD223C5E"])",
+               make_slice("5", "/a", ""), make_slice("7", "tape:2", kOwn),
+               make_slice("7", "/b", ""), make_slice("7", "/c", kOther),
+               make_slice("7", "/d", kOwn), make_slice("7", "/e", kOwn)});
+    std::string order;
+    for (const auto& row : catalogue_.GetSlicesOfTime(resource_, 7))
+        order += Common::Utf8FromUtf16(row[".Attributes.ID"].GetValue<Common::String>());
+    EXPECT_EQ(order, "/d/etape:2/c/b");
+    EXPECT_TRUE(catalogue_.GetSlicesOfTime(resource_, 8).empty());
+}
+
+TEST_F(CatalogueTest, FindsTheInnermostLocation) {
+    std::vector<std::string> rows;
+    for (const char* uri : {"/", "//nas/backups", "smb://NAS/backups/web1", "//nas/backups/web",
+                            "smb://nas/backups/"})
+        rows.push_back(R"("^Is": "DMS::BackupLocation", "ID.StorageUri": ")" + std::string(uri) +
+                       '"');
+    WriteRows(rows);
+    EXPECT_EQ(catalogue_.GetStorageUriForSlice(u"//nas/backups/web1/a.qxfx"),
+              u"smb://NAS/backups/web1");
+    EXPECT_EQ(catalogue_.GetStorageUriForSlice(u"//nas/backups/web2/a.qxfx"), u"//nas/backups");
+}
+
+// An agent that hands over all objects twice, on many threads.
+class BusyAgent final : public Core::ComponentContainer,
+                        public Core::Component,
+                        public Common::DynamicCasterImpl,
+                        public Dml::PostOffice,
+                        public Dml::ObjectRegistry {
+public:
+    BusyAgent() {
+        RegisterInterface<Dml::PostOffice>(*this);
+        RegisterInterface<Dml::ObjectRegistry>(*this);
+    }
+    uint32_t GetVersion() override { return 1; }
+    Core::Component* GetComponent(uint32_t) override { return this; }
+
+    std::shared_ptr<Async::Job> Report(Dml::RequestOrigin, const Dml::Query&,
+                                       const std::shared_ptr<Dml::ReportReader>& reader,
+                                       Async::ActionHandler& handler) override {
+        {
+            std::vector<std::jthread> threads;
+            for (int i = 0; i < 8; ++i)
+                threads.emplace_back([&, i] {
+                    for (uint32_t id = 0; id < 1000; ++id) {
+                        Por::Unit object;
+                        object["ID"] = id + i / 2 * 1000;
+                        reader->Read(object);
+                    }
+                });
+        }
+        handler.Completed({});
+        return nullptr;
+    }
+};
+
+TEST_F(CatalogueTest, TakesObjectsFromManyThreadsAndEachOnce) {
+    BusyAgent agent;
+    EXPECT_EQ(Catalogue(agent, *canceller_).CollectReport({}, {"ID"}).size(), 4000u);
 }
 
 TEST_F(CatalogueTest, CountsWhatIsInTheCloud) {

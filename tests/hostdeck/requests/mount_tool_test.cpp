@@ -2,9 +2,14 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "hostdeck/json_rpc_error.h"
 #include "hostdeck/requests/messages.h"
+#include "platform/agent/private_folders.h"
+#include "support/agent_data.h"
 #include "support/blocked_call.h"
+#include "support/document.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv::Hostdeck {
@@ -25,6 +30,38 @@ TEST(Mounts, WaitForThoseOfTheSameContainerAlone) {
     EXPECT_TRUE(IsBlocked(waiting));
     mount.unlock();
     EXPECT_EQ(waiting.get(), Messages::CannotExecute.code);
+}
+
+// With the agent's own script, in folders that only one thread sees. Of the two volumes one has
+// been there for half an hour.
+TEST(Mounts, GoWithTheirFirstVolume) {
+    AgentData agent;
+    const std::filesystem::path data = agent.folder, mounted = data / "mounts/0/5";
+    for (const char* folder : {"lib/Tessarine", "var", "a", "b"})
+        std::filesystem::create_directories(data / folder);
+    agent.Write("lib/Tessarine/post_mount.py",
+                ReadProjectFile("platform/tools/post_mount.py", false), 0700);
+    agent.Write("lib/Tessarine/zelvamnt",
+                "#!/bin/sh\nfor v in a b; do $2 --pit 5 --mount $AGENT_DATA/$v; done\n", 0700);
+    const std::string path = getenv("PATH");
+    setenv("PATH", ("/usr/lib/Quorvan/Tessarine:" + path).c_str(), true);
+    setenv("AGENT_DATA", data.c_str(), true);
+    bool is_private = false;
+    std::thread([&] {
+        is_private = MakeModuleFoldersPrivate(data);
+        if (!is_private) return;
+        Common::Event stop(true, false);
+        Mounts mounts(stop);
+        EXPECT_EQ(mounts.MountSlice(kHost, 5, {"owner", u"/backups", u""}, {}).size(), 2u);
+        EXPECT_TRUE(mounts.PurgeByTimeout(1800, kHost));
+        EXPECT_TRUE(exists(mounted / "a") && exists(mounted / "b"));
+        last_write_time(mounted / "a", last_write_time(data) - std::chrono::hours(1));
+        EXPECT_TRUE(mounts.PurgeByTimeout(1800, kHost));
+        EXPECT_TRUE(is_empty(mounted));
+    }).join();
+    setenv("PATH", path.c_str(), true);
+    unsetenv("AGENT_DATA");
+    if (!is_private) GTEST_SKIP() << "may not mount here";
 }
 
 TEST(Mounts, ReadWhatTheToolPrints) {
@@ -51,6 +88,10 @@ TEST(Mounts, ReadWhatTheToolPrints) {
         "Error 0x40014: 4: 40 ", {{"--password", "4"}, {"--net-password", "40 "}});
     EXPECT_EQ(error.Code, kAccessDenied);
     EXPECT_EQ(error.Message, u"<hidden>");
+
+    const Mounts::Options address = {{"--filename", "smb://anna:s3%20cret@nas/b"}};
+    EXPECT_EQ(ParseMountToolError("Error 1: password=s3 cret", address).Message,
+              u"password=<hidden>");
 
     const std::string padding(1020, 'x');  // a long text is cut, but never to half a password
     EXPECT_EQ(ParseMountToolError(padding + "s3cret", {{"--password", "s3cret"}}).Message,
