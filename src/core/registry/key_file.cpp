@@ -25,12 +25,21 @@ constexpr char16_t kTemporarySuffix[] = u".tmp";
 
 int DescriptorOf(file_object& file) { return dynamic_cast<posix_file&>(file).GetDescriptor(); }
 
-// Of two keys with one name the first counts. People disable a key by renaming its tag, and may put
-// another one below it.
-void PutKeysFirst(xml_tag& tag) {
+// Of two entries with one name the first counts, unless only the other one is a "key": people
+// disable a key by renaming its tag.
+void DropHiddenEntries(xml_tag& tag) {
     std::ranges::stable_partition(tag.Children,
                                   [](const auto& child) { return child->Name == kKeyTag; });
-    for (const auto& child : tag.Children) PutKeysFirst(*child);
+    std::set<std::pair<Sort, String>> known;
+    for (size_t i = 0; i < tag.Children.size();) {
+        xml_tag& child = *tag.Children[i];
+        if (known.emplace(SortOf(child), ToUpper(child.GetAttribute(kNameAttribute))).second) {
+            DropHiddenEntries(child);
+            ++i;
+        } else {
+            tag.RemoveChild(&child);
+        }
+    }
 }
 
 std::unique_ptr<xml_tag> ReadXml(ri_file& file, const std::string& path) {
@@ -38,7 +47,7 @@ std::unique_ptr<xml_tag> ReadXml(ri_file& file, const std::string& path) {
     std::unique_ptr<xml_tag> document;
     uint32_t line, column;
     if (LoadXml(document, file, line, column)) {
-        PutKeysFirst(*document);
+        DropHiddenEntries(*document);
         return document;
     }
     throw Error(Messages::FileCorrupted)

@@ -24,12 +24,9 @@ std::map<String, MergeItem> CollectMergeItems(Sort sort, const MergeItem& parent
     std::map<String, MergeItem> items;
     for (const auto version : {&MergeItem::original, &MergeItem::current, &MergeItem::on_disk}) {
         if (!(parents.*version)) continue;
-        for (const auto& child : (parents.*version)->Children) {
-            if (SortOf(*child) != sort) continue;
-            // Of two with one name the first counts, as for readers.
-            const xml_tag*& entry = items[ToUpper(child->GetAttribute(kNameAttribute))].*version;
-            if (!entry) entry = child.get();
-        }
+        for (const auto& child : (parents.*version)->Children)
+            if (SortOf(*child) == sort)
+                items[ToUpper(child->GetAttribute(kNameAttribute))].*version = child.get();
     }
     return items;
 }

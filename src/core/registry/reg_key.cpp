@@ -169,10 +169,8 @@ Error RegKey::OpenValue(const String& name, std::unique_ptr<RegValue>& value) co
 
 Error RegKey::DeleteValue(const String& name) {
     return Run(*node_, [&] {
-        Found found = FindValue(node_, name);
-        // A file that people wrote may have the name more than once.
-        for (; found.position; found.position = node_->GetItem()->Find(Sort::VALUE, name))
-            node_->DeleteChild(*found.position);
+        const Found found = FindValue(node_, name);
+        found.parent->DeleteChild(*found.position);
     });
 }
 

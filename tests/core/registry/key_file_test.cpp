@@ -386,8 +386,13 @@ TEST_F(KeyFile, TakesAKeyBeforeOneThatWasDisabledByItsTag) {
               "<registry name='Net'><off name='P'><value name='x' type='TString'>off</value></off>"
               "<key name='p'><value name='x' type='TString'>on</value></key></registry>");
     EXPECT_EQ(Read(u"Net\\P", u"x"), RegistryValue(u"on"));
+    const std::string before = ReadFile("Net.config");
     EXPECT_FALSE(Write(u"Net", u"y", u"1"));
     EXPECT_EQ(Read(u"Net\\P", u"x"), RegistryValue(u"on"));
+
+    WriteFile("Net.config", before);
+    EXPECT_FALSE(OpenKey()->DeleteSubkey(u"Net\\P"));
+    EXPECT_EQ(Read(u"Net\\P", u"x"), RegistryValue(u"nothing")) << "none is left to be found";
 }
 
 TEST_F(KeyFile, StaysAsItWasWhenTheDiskIsFull) {
