@@ -45,16 +45,13 @@ void HostdeckAddon::Mount(const JsonRpcRequest& request, const HostdeckResource&
         const String shown = HideSecretsInUris(slice.Stream);
         if (!IsKnownLocation(slice.Stream)) throw Error(Messages::SliceUnsupported, shown);
         if (IsOnlineLocation(slice.Stream)) UpdateCertificate();
+        // The tool finds a backup by its archive and its second. So this one has to be there, and
+        // for a container nobody else's.
+        if (slice.IsByTime || resource.IsContainer) OpenSlice(resource, slice);
         if (resource.IsContainer) {
-            // The tool finds a backup by its archive and its second. So that of the container has
-            // to be there, and nobody else's.
-            OpenSlice(resource, slice);
             SliceParams archive = slice;
             archive.Uri = slice.Stream;
             OpenSlice(resource, archive);
-        } else {
-            // Nothing else is asked first: a stop ends the tool, but not what a dead share holds.
-            LoadArchivePassword(resource, slice);
         }
         TraceTextAtLevel2(u"Hostdeck: try mount slice {0} with creationTime {1}", shown, point);
         response.SetMountPaths(mounts_.MountSlice(

@@ -55,7 +55,8 @@ public:
     HostdeckError LeavePlans(const HostdeckResource& resource,
                              const std::set<std::string>* ids = nullptr);
 
-    // ---- Changes of plans (plan_drafts.cpp). Nobody changes those that write closed archives.
+    // ---- Changes of plans (plan_drafts.cpp). The resource may change none that writes one of the
+    // closed archives.
 
     HostdeckError CreateBackupPlan(const HostdeckResource& resource, const BackupPlanRequest& plan,
                                    std::string& plan_id);
