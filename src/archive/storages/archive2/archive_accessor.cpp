@@ -1,7 +1,5 @@
 #include "archive/storages/archive2/archive_accessor.h"
 
-#include <algorithm>
-
 #include "archive/format/append_archive.h"
 #include "archive/format/maintenance.h"
 #include "archive/format/messages.h"
@@ -176,7 +174,7 @@ std::shared_ptr<ArchiveApi::Archive> ArchiveAccessor::OpenArchive(bool creates,
     const auto metadata = is_new ? CreateMetadata(metadata_name_) : OpenMetadata(metadata_name_);
     if (is_new) {
         Crypto::EncryptionParameters encryption = encryption_;
-        encryption.algorithm = std::max(1u, encryption.algorithm);  // 0 would protect nothing
+        if (encryption.algorithm == 0) encryption.algorithm = 1;  // 0 would protect nothing
         Common::ThrowIfError(metadata->CreateEncryption(encryption));
     }
     const auto data = OpenData(is_new);
