@@ -89,12 +89,12 @@ private:
         if (!id.Exists() && !row[".Attributes.ID"].Exists()) return true;
         Por::Blob image;
         Por::Util::WriteBinaryImage((id.Exists() ? id : row).GetUnit(), image);
-        return known_.insert(std::move(image)).second;
+        return known_.emplace(image.begin(), image.end()).second;
     }
 
     Por::Construction::UnitFactory& factory_;
     std::mutex mutex_;
-    std::set<Por::Blob> known_;
+    std::set<std::string> known_;
 };
 
 Guid ToGuid(const std::string& text) { return Common::ParseGuidOrNull(text.c_str()); }
