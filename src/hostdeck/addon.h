@@ -99,7 +99,6 @@ private:
     // ---- Plans (backup_plans.cpp)
 
     HostdeckError EnableBackup(const HostdeckResource& resource, const BackupPlanRequest& plan);
-    ArchiveTimes GetArchives(const HostdeckResource& resource);
     ArchiveTimes GetClosedArchives(const HostdeckResource& resource);  // not for it to change
     HostdeckError DisableBackup(const HostdeckResource& resource);
     HostdeckError WaitForApplications(const HostdeckResource& resource);

@@ -710,6 +710,13 @@ TEST_F(RequestsTest, ChangeNothingForOthers) {
     Try({{kWithBackups, "editBackupPlan",
           R"({"panelType": "", "searchByPrePost": false, "plan": {"retention": {}}})",
           "-32013 Plan is applied to multiple"}});
+
+    // A container that is alone in the plan of another one, which may come back.
+    changed[of_other]["sources"]["data"][0]["id"] = boost::replace_all_copy(
+        plans[of_other]["sources"]["data"][0]["id"].asString(),
+        "A1B2C3D4-1010-4101-8101-000000000101", "A1B2C3D4-1020-4102-8102-000000000102");
+    provider.Write("server/plans.json", Json::FastWriter().write(changed));
+    Try({{kWithout, "configureBackup", configure("1"), "-32013 Plan is applied to multiple"}});
 }
 
 TEST_F(RequestsTest, SurviveTheServersFailures) {

@@ -19,6 +19,21 @@ using Common::TraceTextAtLevel2;
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
+namespace {
+
+// Those that the backups lie in.
+ArchiveTimes GetArchives(const Catalogue::Rows& slices) {
+    ArchiveTimes archives;
+    for (const auto& slice : slices) {
+        int64_t& newest =
+            archives[GetMetaValue(slice[".Attributes.MetaInformation"], u"raw_archive_name")];
+        newest = std::max(newest, slice[".Attributes.CreationTime"].GetValue<int64_t>(0));
+    }
+    return archives;
+}
+
+}  // namespace
+
 void HostdeckAddon::GetPermissions(const JsonRpcRequest& request, const HostdeckResource&,
                                    JsonRpcResponse& response) {
     TraceTextAtLevel1(u"Hostdeck: GetPermissions: requestId={0}", request.GetId());
@@ -83,8 +98,9 @@ HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,
         return CreatePlan(resource, encrypted);
     }
     std::set<std::string> unfit_ids;
-    HostdeckError result = transport_.JoinPlan(resource, plan, GetArchives(resource),
-                                               GetClosedArchives(resource), unfit_ids);
+    const ArchiveTimes own_archives = GetArchives(catalogue_.GetSlicesForResource(resource));
+    HostdeckError result =
+        transport_.JoinPlan(resource, plan, own_archives, GetClosedArchives(resource), unfit_ids);
     if (result.Code == kNoPlan) {
         BackupPlanRequest own = plan;
         if (unfit_ids.empty()) {
@@ -104,21 +120,11 @@ HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,
                                                   : transport_.LeavePlans(resource, &unfit_ids);
 }
 
-ArchiveTimes HostdeckAddon::GetArchives(const HostdeckResource& resource) {
-    ArchiveTimes archives;
-    for (const auto& slice : catalogue_.GetSlicesForResource(resource)) {
-        int64_t& newest =
-            archives[GetMetaValue(slice[".Attributes.MetaInformation"], u"raw_archive_name")];
-        newest = std::max(newest, slice[".Attributes.CreationTime"].GetValue<int64_t>(0));
-    }
-    return archives;
-}
-
-// The machine takes up the plan that made its last backup. So what it has left, no container may
+// Everybody takes up the plan that made his last backup. So what others have left, no container may
 // change, not even alone.
 ArchiveTimes HostdeckAddon::GetClosedArchives(const HostdeckResource& resource) {
     if (!resource.IsContainer) return {};
-    return GetArchives(MakeHostResource(GetMachineManagerInstanceId(), GetCurrentMachineId()));
+    return GetArchives(catalogue_.GetSlicesOfOthers(resource));
 }
 
 HostdeckError HostdeckAddon::DisableBackup(const HostdeckResource& resource) {

@@ -144,6 +144,14 @@ bool RunsCaptureTools(const Por::ConstUnit& row) {
     return runs("PostCommands", kPostCaptureTool) && runs("PreCommands", kPreCaptureTool);
 }
 
+// Of the row of a backup: whether it has data of anybody but the resource.
+bool HoldsOthers(const Por::ConstUnit& row, const HostdeckResource& resource) {
+    const auto instances = row[".Attributes.Instances"];
+    return instances.Exists() && Por::AnyOf(instances.GetArray(), [&](const Por::View::Unit& id) {
+               return Por::Util::GetValueOr<String>(id, {}) != Utf16FromUtf8(resource.InstanceId);
+           });
+}
+
 // Of the row of a protection, or of none.
 bool IsRunning(const Por::ConstUnit& protection) {
     constexpr uint32_t kProtectionRuns = 1;
@@ -204,16 +212,18 @@ Por::ConstUnit Catalogue::CollectFirstReportUnit(const Por::Unit& pattern,
 }
 
 Catalogue::Rows Catalogue::GetSlicesForResource(const HostdeckResource& resource) const {
-    const String own = Utf16FromUtf8(resource.InstanceId);
     Por::Unit pattern = MakePattern("DMS::Cache::Slice");
-    pattern[".Attributes.Instances"].Match(Por::ValueIncludedInArray(own));
+    pattern[".Attributes.Instances"].Match(
+        Por::ValueIncludedInArray(Utf16FromUtf8(resource.InstanceId)));
     Rows rows = CollectSlices(pattern);
-    const auto names_others = [&](const Por::ConstUnit& row) {
-        return Por::AnyOf(row[".Attributes.Instances"].GetArray(), [&](const Por::View::Unit& id) {
-            return Por::Util::GetValueOr<String>(id, {}) != own;
-        });
-    };
-    if (resource.IsContainer) std::erase_if(rows, names_others);
+    if (resource.IsContainer)
+        std::erase_if(rows, [&](const auto& row) { return HoldsOthers(row, resource); });
+    return rows;
+}
+
+Catalogue::Rows Catalogue::GetSlicesOfOthers(const HostdeckResource& resource) const {
+    Rows rows = CollectSlices(MakePattern("DMS::Cache::Slice"));
+    std::erase_if(rows, [&](const auto& row) { return !HoldsOthers(row, resource); });
     return rows;
 }
 

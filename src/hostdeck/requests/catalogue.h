@@ -38,6 +38,7 @@ public:
     // The backups with data of the resource. Those of a container have nobody else's: who opens a
     // backup sees all that is in it.
     Rows GetSlicesForResource(const HostdeckResource& resource) const;
+    Rows GetSlicesOfOthers(const HostdeckResource& resource) const;  // with data of anybody else
 
     // Those of that time, which may lie at several places, or be made by several plans. Those of
     // the add-on's plans come first, its present one before others, and of each those that it can
