@@ -137,9 +137,10 @@ public:
             struct stat status;
             if (lstat(entry.path().c_str(), &status) != 0)
                 throw std::system_error(errno, std::generic_category(), entry.path());
+            // Unlike the time of the last change to the data, nobody can set this one back.
             PropertyTree properties{{"Mode", uint64_t{status.st_mode}},
-                                    {"Modified", uint64_t(status.st_mtim.tv_sec) * 1'000'000'000 +
-                                                     status.st_mtim.tv_nsec}};
+                                    {"Changed", uint64_t(status.st_ctim.tv_sec) * 1'000'000'000 +
+                                                    status.st_ctim.tv_nsec}};
 
             if (S_ISDIR(status.st_mode)) {
                 const auto child = writer->CreateChild(kFileRank, {name, 0, time_});
@@ -149,7 +150,7 @@ public:
             } else if (S_ISLNK(status.st_mode)) {
                 properties["Target"] = Common::FromFileSystemName(fs::read_symlink(entry.path()));
                 writer->AddChild({kFileRank, {name, 0, time_}, {{kFileRank, properties}}});
-            } else {
+            } else if (S_ISREG(status.st_mode)) {  // who opens a FIFO may wait for ever
                 properties["Size"] = uint64_t(status.st_size);
                 const auto known = known_files_.find(path);
                 if (known != known_files_.end() && known->second.first == properties)
@@ -331,7 +332,8 @@ void BackUpFolder(ArchiveSession& session, const fs::path& folder, const FolderB
         writer = CreateAdaptiveCompressingItemWriter(writer, info.Compression);
     item->WriteProperties(kBackupPropertiesRank,
                           {{"ArchiveSessionInfo", EncodeArchiveSessionInfo(info)},
-                           {"BackupTime", uint64_t(backup.Time)}});
+                           {"BackupTime", uint64_t(backup.Time)},
+                           {"ItemType", uint64_t{kSessionItemType}}});
 
     const auto files = writer->CreateChild(kFileRank, {kTopFolder, 0, backup.Time});
     folder_writer.AddFolder(files, kTopFolderPath, folder);

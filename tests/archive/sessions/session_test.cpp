@@ -156,6 +156,8 @@ TEST_P(SessionTest, KeepsBackupsWhoseFilesOthersShare) {
     for (int64_t time = 1; time <= 10; ++time) {
         WriteSource("folder/" + std::to_string(random_() % 20), 100 * time);
         WriteSource("new" + std::to_string(time), 1000);
+        WriteSource("changed", 100);
+        fs::last_write_time(source_ / "changed", {});  // so neither its size nor this time tells
         fs::remove(source_ / ("new" + std::to_string(time - 3)));
         // The chains are 1 to 3, 4 to 6 and 7 to 10.
         const bool begins_chain = time == 4 || time == 7;
