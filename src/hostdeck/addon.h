@@ -99,15 +99,14 @@ private:
     // ---- Plans (backup_plans.cpp)
 
     HostdeckError EnableBackup(const HostdeckResource& resource, const BackupPlanRequest& plan);
-    ArchiveTimes GetClosedArchives(const HostdeckResource& resource);  // not for it to change
     HostdeckError DisableBackup(const HostdeckResource& resource);
     HostdeckError WaitForApplications(const HostdeckResource& resource);
-    HostdeckError CreatePlan(const HostdeckResource& resource, const BackupPlanRequest& plan);
+    HostdeckError CreatePlan(const HostdeckResource& resource, BackupPlanRequest plan);
 
     Core::ComponentContainer& components_;
     Common::Event stop_event_{true, false};
     const std::shared_ptr<Canceller> canceller_ = CreateStandardCanceller();
-    TransportLayer transport_{components_};
+    TransportLayer transport_{components_, std::bind_front(&Catalogue::GetPlanTimes, &catalogue_)};
     AddonSettings settings_{stop_event_};
     const Catalogue catalogue_{components_, *canceller_};
     Mounts mounts_{stop_event_};

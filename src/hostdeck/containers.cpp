@@ -11,7 +11,7 @@ namespace VizOdiziv::Hostdeck {
 namespace {
 
 constexpr std::chrono::seconds kLongestListing(30);
-constexpr int kNotFound = 127;  // the exit code for a program that isn't there
+constexpr int kNotFound = 127;  // the exit code for a program, or a library of it, that isn't there
 
 // The roots that "vzlist -o root" prints below a header.
 std::set<std::string> ParseContainerRoots(const std::string& output) {
@@ -47,7 +47,9 @@ std::optional<bool> IsParallelsServer(Common::Event* stop) {
         u"Hostdeck: TaskManager::IsItParallelsServer: error inprlctl --version. retcode={0} "
         u"output={1}",
         code, output);
-    return code == kNotFound ? std::optional(false) : std::nullopt;
+    const bool is_missing =
+        code == kNotFound && Common::RunCommandCaptureOutput(output, "type -P prlctl") == 1;
+    return is_missing ? std::optional(false) : std::nullopt;
 }
 
 std::optional<std::set<std::string>> ListContainerRoots(Common::Event* stop) {

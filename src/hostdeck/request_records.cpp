@@ -65,6 +65,12 @@ bool BackupPlanRequest::UsesPassword() const {
     return ToBool(GetMember(Plan, "options", "archiveProtection", "value", "usePassword"));
 }
 
+bool BackupPlanRequest::KeepsPassword() const {
+    const Json::Value& password =
+        GetMember(Plan, "options", "archiveProtection", "value", "password");
+    return UsesPassword() && (password.isNull() || password == "");
+}
+
 void BackupInfo::RecordResult(const Common::Error& error) {
     LastError = error;
     if (Status != kRunning) Status = error ? kFailed : kSucceeded;

@@ -46,12 +46,13 @@ CloudUserInfo ParseCloudUserInfo(const Json::Value& user);
 
 // A protection plan that is to be created or changed.
 struct BackupPlanRequest {
-    bool UsesPassword() const;  // for the archive
+    bool UsesPassword() const;   // for the archive
+    bool KeepsPassword() const;  // that of the plan: it uses one, and gives none
     void AppendNameSuffix(const std::string& suffix) { Name += '-' + suffix; }
 
     std::string Name = "hostdeck";
-    Json::Value Plan;
-    std::string PanelType;
+    Json::Value Plan = {};
+    std::string PanelType = {};
 };
 
 // A machine or container that is to be recovered from a backup.

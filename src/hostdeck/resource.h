@@ -14,14 +14,15 @@ struct HostdeckResource {
     bool IsContainer;
 };
 
+// Of the ids that machines and containers have on the management server.
+inline constexpr char kMachineIdStart[] = "phm.";
+inline constexpr char kContainerIdEnd[] = "@5D37EB9E-61CE-49C0-B973-CF8EF7739F63";
+
 inline HostdeckResource MakeHostResource(const Common::Guid& instance,
                                          const Common::Guid& machine) {
     return {instance.ToString(), "0",
-            "phm." + instance.ToString() + "@" + machine.ToString() + ".disks", false};
+            kMachineIdStart + instance.ToString() + "@" + machine.ToString() + ".disks", false};
 }
-
-// Of the ids that containers have on the management server.
-inline constexpr char kContainerIdEnd[] = "@5D37EB9E-61CE-49C0-B973-CF8EF7739F63";
 
 inline HostdeckResource MakeContainerResource(const std::string& uuid,
                                               const std::string& container) {

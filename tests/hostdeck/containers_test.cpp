@@ -32,6 +32,8 @@ TEST_F(ContainerTools, MayFailWhileTheMachineBoots) {
     Write("exit 1");
     EXPECT_EQ(IsParallelsServer(), std::nullopt);
     EXPECT_EQ(ListContainerUuids(), std::nullopt);
+    Write("exit 127");  // it can't load its libraries, as during an update
+    EXPECT_EQ(IsParallelsServer(), std::nullopt);
     Write("echo prlctl version 7");
     EXPECT_EQ(IsParallelsServer(), true);
     std::filesystem::remove(tool);

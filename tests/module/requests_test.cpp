@@ -323,7 +323,8 @@ TEST_F(RequestsTest, JoinOnlyPlansThatDoWhatIsAsked) {
         {kHost, kOwn + ',' + kMachine, kPassword, "{}", "{}", false, 3},
         {kHost, kMachine, "", "{}", "{}", true, 2},
         {kHost, kMachine, "", kKeep1, "{}", false, 3},
-        {kHost, kContainer, "", "{}", "{}", false, 3},
+        {kHost, kContainer, "", kKeep1, "{}", true, 2},  // it has made backups there
+        {kWithout, kMachine, "", "{}", "{}", false, 3},  // that of another server
     };
     // The server lists its plans at once, but for the last one.
     provider.Write("server/faults.json", R"([{"request": "POST /bc/api/subscriptions/",)"
@@ -385,7 +386,8 @@ TEST_F(RequestsTest, KeepPlansThatCanBeFound) {
 TEST_F(RequestsTest, PassOverPlansThatAreNotThere) {
     const char kListing[] = R"({"request": "protected_resources", "times": 9, "status": 200,)"
                             R"( "answer": {"data": [)";
-    const char kGone[] = R"({"request": "backup/plans/GONE", "times": 9, "status": 404})";
+    const char kGone[] = R"({"request": "backup/plans/-GONE", "times": 9, "status": 404,)"
+                         R"( "answer": {"error": "There is no plan"}})";
     const std::string kOff = R"({"isEnabled": false})";
     provider.Write("server/faults.json",
                    '[' + std::string(kListing) + "{}, {\"planId\": null}]}}]");
@@ -394,29 +396,38 @@ TEST_F(RequestsTest, PassOverPlansThatAreNotThere) {
         {kHost, "configureBackup", kOff, "{}"},
     });
     provider.Write("server/faults.json",
-                   '[' + std::string(kListing) + R"({"planId": "GONE"},)" +
+                   '[' + std::string(kListing) + R"({"planId": "-GONE"},)" +
                        R"({"planId": "00000001-AAAA-4AAA-8AAA-AAAAAAAAAAAA"}]}}, )" + kGone + ']');
     Try({
         {kHost, "getBackupInfo", "{}", R"({"backupProgress":null,"isEnabled":true,)"},
         {kHost, "recoverMachine", R"({"recoveryPoint": 1766620800})", "{}"},  // locked
     });
 
-    // Nobody knows the plans while the server lists more of them.
-    provider.Write("server/faults.json",
-                   R"([{"request": "POST /bc/api/subscriptions/", "status": 200,)"
-                   R"( "answer": [{}], "headers": {"Retry-After": "200"}}])");
-    Try({{kWithout, "configureBackup", R"({"isEnabled": true})",
-          "-32603 The management server ta"}});
+    // A proxy in front of the server knows nothing of plans.
+    const std::string kOn = R"({"isEnabled": true})";
+    const std::tuple<const char*, std::string> kRequests[] = {
+        {"getBackupInfo", "{}"}, {"configureBackup", kOff}, {"configureBackup", kOn}};
+    for (const auto& [method, parameters] : kRequests) {
+        provider.Write("server/faults.json", R"([{"request": "GET /bc/api/xqv/backup/plans/",)"
+                                             R"( "status": 404, "answer": "404 page not found"}])");
+        Try({{kHost, method, parameters, "-32603 "}});
+    }
 
-    // One that is gone may be that of the resource.
+    // One that is gone may be that of the resource, or the first that it could join. The server's
+    // list may go on changing for hours.
     Json::Value plans = provider.ReadJson("server/plans.json");
     Json::Value gone = plans["00000001-AAAA-4AAA-8AAA-AAAAAAAAAAAA"];
-    gone["id"] = "GONE";
-    plans["0"] = gone;
+    gone["id"] = "-GONE";
+    plans["-GONE"] = gone;
     provider.Write("server/plans.json", Json::FastWriter().write(plans));
-    provider.Write("server/faults.json", '[' + std::string(kGone) + ']');
-    Try({{kHost, "configureBackup", R"({"isEnabled": true})", "{}"}});
-    EXPECT_EQ(provider.ReadJson("server/plans.json").size(), 3u);
+    provider.Write("server/faults.json",
+                   '[' + std::string(kGone) +
+                       R"(, {"request": "POST /bc/api/subscriptions/", "status": 200,)"
+                       R"( "answer": [{}], "headers": {"Retry-After": "200"}}])");
+    Try({{kHost, "configureBackup", kOn, "{}"}, {kWithout, "configureBackup", kOn, "{}"}});
+    plans = provider.ReadJson("server/plans.json");
+    EXPECT_EQ(plans.size(), 3u);
+    EXPECT_EQ(plans["00000001-AAAA-4AAA-8AAA-AAAAAAAAAAAA"]["sources"]["data"].size(), 2u);
 }
 
 // "On" waits until the server knows the panel.
@@ -600,6 +611,8 @@ TEST_F(RequestsTest, KeepPasswords) {
     };
     const std::string kOff = R"({"isEnabled": false})";
     const std::string kOn = R"({"isEnabled": true, "plan": {"options": {)";
+    // As getBackupPlanInfo shows it, without the password.
+    const std::string kShown = R"("archiveProtection": {"value": {"usePassword": true}}}}})";
     Json::Value backup = provider.ReadJson("backups/container-1.json");
     backup["password"] = "typed secret";
     write("backups/container-1.json", backup);
@@ -609,7 +622,9 @@ TEST_F(RequestsTest, KeepPasswords) {
     Try({
         {kWithBackups, "configureBackup", kOff, "{}"},
         {kWithBackups, "configureBackup",
-         kOn + R"("archiveProtection": {"value": {"usePassword": true}}}}})", "{}"},
+         kOn + R"("archiveProtection": {"value":)"
+               R"( {"usePassword": true, "password": "typed secret"}}}}})",
+         "{}"},
     });
     const Json::Value plan = find_plan();
     EXPECT_EQ(plan["name"], "hostdeck_encrypted");
@@ -626,9 +641,13 @@ TEST_F(RequestsTest, KeepPasswords) {
         {kWithBackups, "mount", R"({"recoveryPoint": 1766880000})",
          R"({"pathes":["DATA/mounts/101/1766880000/disk1"]})"},
         {kWithBackups, "configureBackup", kOn + "}}}", "{}"},
+        {kWithBackups, "configureBackup", kOn + kShown, "{}"},
+        {kWithBackups, "editBackupPlan",
+         R"({"panelType": "", "searchByPrePost": false, "plan": {"options": {)" + kShown, "{}"},
         {kWithBackups, "configureBackup", kOff, "{}"},
         {kWithBackups, "configureBackup", R"({"isEnabled": true})", "{}"},
     });
+    EXPECT_EQ(provider.ReadJson("server/plans.json").size(), 3u);
     EXPECT_EQ(find_plan()["id"], plan["id"]) << "not in the one before";
     EXPECT_EQ(find_plan()["options"]["backupOptions"]["archiveProtection"],
               plan["options"]["backupOptions"]["archiveProtection"]);
@@ -659,10 +678,14 @@ TEST_F(RequestsTest, LeaveAllPlans) {
     EXPECT_THAT(provider.ReadText("server/plans.json"), Not(HasSubstr("A1B2C3D4-1010")));
 }
 
-// The container asks for less than the plan does that the machine shares.
+// The container asks for less than the plan does that the machine shares. The archives have other
+// names since the last backups.
 TEST_F(RequestsTest, ChangeNothingForOthers) {
     const auto get_plans = [&] { return provider.ReadJson("server/plans.json"); };
-    const Json::Value plans = get_plans();
+    Json::Value renamed = get_plans();
+    for (Json::Value& plan : renamed) plan["route"]["stages"][0]["archiveName"] = "new";
+    provider.Write("server/plans.json", Json::FastWriter().write(renamed));
+    const Json::Value plans = renamed;
     const std::string shared = plans.getMemberNames()[0], of_other = plans.getMemberNames()[1];
     const auto configure = [](const std::string& keep) {
         return R"({"isEnabled": "true", "plan": {"retention": {"keep": )" + keep + "}}}";

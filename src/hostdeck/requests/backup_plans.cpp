@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <chrono>
 
 #include "core/common/tracing.h"
@@ -18,21 +17,6 @@ using Common::TraceTextAtLevel1;
 using Common::TraceTextAtLevel2;
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
-
-namespace {
-
-// Those that the backups lie in.
-ArchiveTimes GetArchives(const Catalogue::Rows& slices) {
-    ArchiveTimes archives;
-    for (const auto& slice : slices) {
-        int64_t& newest =
-            archives[GetMetaValue(slice[".Attributes.MetaInformation"], u"raw_archive_name")];
-        newest = std::max(newest, slice[".Attributes.CreationTime"].GetValue<int64_t>(0));
-    }
-    return archives;
-}
-
-}  // namespace
 
 void HostdeckAddon::GetPermissions(const JsonRpcRequest& request, const HostdeckResource&,
                                    JsonRpcResponse& response) {
@@ -90,17 +74,13 @@ HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,
     const std::lock_guard lock(configuration_locks_[key]);
     if (switched_off != switched_off_before)
         return {kInternalError, Format(Messages::SwitchedOffMeanwhile)};
-    if (plan.UsesPassword()) {
+    if (plan.UsesPassword() && !plan.KeepsPassword()) {
         TraceTextAtLevel2(
             u"Hostdeck: force to create a new backup plan for resource '{0}'. Create a plan", key);
-        BackupPlanRequest encrypted = plan;
-        encrypted.Name = "hostdeck_encrypted";
-        return CreatePlan(resource, encrypted);
+        return CreatePlan(resource, plan);
     }
     std::set<std::string> unfit_ids;
-    const ArchiveTimes own_archives = GetArchives(catalogue_.GetSlicesForResource(resource));
-    HostdeckError result =
-        transport_.JoinPlan(resource, plan, own_archives, GetClosedArchives(resource), unfit_ids);
+    HostdeckError result = transport_.JoinPlan(resource, plan, unfit_ids);
     if (result.Code == kNoPlan) {
         BackupPlanRequest own = plan;
         if (unfit_ids.empty()) {
@@ -115,16 +95,9 @@ HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,
         }
         result = CreatePlan(resource, own);
     }
-    // Only when another one protects the resource.
-    return result.HasError() || unfit_ids.empty() ? result
-                                                  : transport_.LeavePlans(resource, &unfit_ids);
-}
-
-// Everybody takes up the plan that made his last backup. So what others have left, no container may
-// change, not even alone.
-ArchiveTimes HostdeckAddon::GetClosedArchives(const HostdeckResource& resource) {
-    if (!resource.IsContainer) return {};
-    return GetArchives(catalogue_.GetSlicesOfOthers(resource));
+    // Only when another one protects the resource. One with a password comes beside them.
+    const bool is_done = result.HasError() || unfit_ids.empty() || plan.UsesPassword();
+    return is_done ? result : transport_.LeavePlans(resource, &unfit_ids);
 }
 
 HostdeckError HostdeckAddon::DisableBackup(const HostdeckResource& resource) {
@@ -149,8 +122,8 @@ HostdeckError HostdeckAddon::WaitForApplications(const HostdeckResource& resourc
     }
 }
 
-HostdeckError HostdeckAddon::CreatePlan(const HostdeckResource& resource,
-                                        const BackupPlanRequest& plan) {
+HostdeckError HostdeckAddon::CreatePlan(const HostdeckResource& resource, BackupPlanRequest plan) {
+    if (plan.UsesPassword()) plan.Name = "hostdeck_encrypted";
     TraceTextAtLevel2(u"Hostdeck: try create plan for resource '{0}'", resource.InstanceId);
     std::string plan_id;
     const auto result = transport_.CreateBackupPlan(resource, plan, plan_id);
@@ -171,8 +144,7 @@ void HostdeckAddon::EditBackupPlan(const JsonRpcRequest& request, const Hostdeck
     HostdeckError result = CheckCommands(resource, plan.Plan);
     if (result.IsOk()) {
         const std::lock_guard lock(configuration_locks_[resource.InstanceId]);
-        result = transport_.EditBackupPlan(resource, plan, GetSearchByPrePost(parameters),
-                                           GetClosedArchives(resource));
+        result = transport_.EditBackupPlan(resource, plan, GetSearchByPrePost(parameters));
     }
     response.SetError(result);
     TraceTextAtLevel1(u"Hostdeck: EditBackupPlan response='{0}'", response.Serialize());

@@ -9,7 +9,6 @@
 #include "hostdeck/json.h"
 #include "hostdeck/locations.h"
 #include "hostdeck/requests/messages.h"
-#include "hostdeck/server/management_server.h"
 #include "por/array_utils.h"
 #include "por/copy_unit.h"
 #include "por/for_each.h"
@@ -35,6 +34,7 @@ constexpr char16_t kApplicationId[] = u"8F0372E1-9FED-42C3-8F8D-664FDD223C5E";
 constexpr char kBackupCommandId[] = "D332948D-A7A9-4E07-B76C-253DCF6E17FB";
 
 constexpr uint32_t kActivityFinished = 5;
+constexpr uint32_t kArchiveType = 2;  // of backups
 
 // Without what is nil, as an optional value arrives that isn't set, and without traits.
 std::unique_ptr<Por::Construction::Unit> CopyWhatIsSet(const Por::View::Unit& source,
@@ -221,12 +221,6 @@ Catalogue::Rows Catalogue::GetSlicesForResource(const HostdeckResource& resource
     return rows;
 }
 
-Catalogue::Rows Catalogue::GetSlicesOfOthers(const HostdeckResource& resource) const {
-    Rows rows = CollectSlices(MakePattern("DMS::Cache::Slice"));
-    std::erase_if(rows, [&](const auto& row) { return !HoldsOthers(row, resource); });
-    return rows;
-}
-
 Catalogue::Rows Catalogue::GetSlicesOfTime(const HostdeckResource& resource, int64_t time) const {
     Rows rows = GetSlicesForResource(resource);
     std::erase_if(rows, [&](const Por::ConstUnit& row) {
@@ -253,7 +247,6 @@ Por::ConstUnit Catalogue::FindSliceByUri(const HostdeckResource& resource,
 }
 
 Catalogue::Rows Catalogue::CollectSlices(Por::Unit pattern) const {
-    constexpr uint32_t kArchiveType = 2;
     pattern[".Attributes.Archive.Type"] = kArchiveType;
     return CollectReport(
         pattern, {".Attributes.Archive.Settings.Attributes",
@@ -311,6 +304,37 @@ std::vector<LocalPlan> Catalogue::FindLocalPlans(const HostdeckResource& resourc
 
 Guid Catalogue::FindPlanOwner(const Guid& local_plan_id) const {
     return FindPlan(local_plan_id)["OwnerID"].GetValue<Guid>({});
+}
+
+PlanTimes Catalogue::GetPlanTimes(const HostdeckResource& resource, BackupsOf whose) const {
+    const bool of_others = whose == BackupsOf::Others;
+    Por::Unit pattern = MakePattern("DMS::Cache::Slice");
+    pattern[".Attributes.Archive.Type"] = kArchiveType;
+    if (!of_others)
+        pattern[".Attributes.Instances"].Match(
+            Por::ValueIncludedInArray(Utf16FromUtf8(resource.InstanceId)));
+    const PlanIds ids = GetPlanIds();
+    PlanTimes times;
+    for (const auto& row : CollectReport(
+             pattern, {".Attributes.Archive.Settings.Attributes", ".Attributes.CreationTime",
+                       ".Attributes.Instances", ".Attributes.MetaInformation"})) {
+        const bool holds_others = HoldsOthers(row, resource);
+        if (of_others ? !holds_others : resource.IsContainer && holds_others) continue;
+        const int64_t time = row[".Attributes.CreationTime"].GetValue<int64_t>(0);
+        int64_t& newest = times.emplace(GetPlanKey(row, ids), time).first->second;
+        newest = std::max(newest, time);
+    }
+    return times;
+}
+
+Catalogue::PlanIds Catalogue::GetPlanIds() const {
+    PlanIds ids;
+    for (const auto& row : CollectReport(MakePattern("Vuva::Dto::ProtectionPlan"),
+                                         {"ID", "CentralizedProtectionPlan"})) {
+        const Guid id = row["CentralizedProtectionPlan"].GetValue<Guid>({});
+        if (Common::IsGuidNotNull(id)) ids[row["ID"].GetValue<Guid>({})] = id.ToString();
+    }
+    return ids;
 }
 
 Por::ConstUnit Catalogue::FindPlan(const Guid& local_plan_id) const {
@@ -437,6 +461,14 @@ String GetStream(const Por::ConstUnit& row) {
 Guid GetMaker(const Por::ConstUnit& row) {
     return Common::ParseGuidOrNull(
         GetMetaValue(row[".Attributes.Archive.Settings.Attributes"], u"plan-id"));
+}
+
+std::string GetPlanKey(const Por::ConstUnit& row, const Catalogue::PlanIds& ids) {
+    const Guid maker = GetMaker(row);
+    const auto known = ids.find(maker);
+    if (Common::IsGuidNotNull(maker) && known != ids.end()) return known->second;
+    return Common::Utf8FromUtf16(
+        GetMetaValue(row[".Attributes.MetaInformation"], u"raw_archive_name"));
 }
 
 }  // namespace VizOdiziv::Hostdeck

@@ -7,6 +7,7 @@
 #include "hostdeck/json_rpc_error.h"
 #include "hostdeck/request_records.h"
 #include "hostdeck/resource.h"
+#include "hostdeck/server/plan_rules.h"
 #include "por/access/mutable_unit.h"
 #include "tasks/canceller.h"
 
@@ -38,7 +39,6 @@ public:
     // The backups with data of the resource. Those of a container have nobody else's: who opens a
     // backup sees all that is in it.
     Rows GetSlicesForResource(const HostdeckResource& resource) const;
-    Rows GetSlicesOfOthers(const HostdeckResource& resource) const;  // with data of anybody else
 
     // Those of that time, which may lie at several places, or be made by several plans. Those of
     // the add-on's plans come first, its present one before others, and of each those that it can
@@ -64,6 +64,14 @@ public:
 
     // Of the plan with that local id; null when the agent doesn't know it any more.
     Common::Guid FindPlanOwner(const Common::Guid& local_plan_id) const;
+
+    // Which plans made backups of the resource, or backups with data of anybody else. Those of a
+    // container have nobody else's.
+    PlanTimes GetPlanTimes(const HostdeckResource& resource, BackupsOf whose) const;
+
+    // The server's ids of the agent's plans, by the local ones.
+    using PlanIds = std::map<Common::Guid, std::string>;
+    PlanIds GetPlanIds() const;
 
     // What they find they add to the record.
     HostdeckError GetBackupInfoFromInstance(const HostdeckResource& resource,
@@ -104,5 +112,8 @@ bool HasMetaPair(const Por::ConstUnit& pairs, const Common::String& key,
 // plan that made it.
 Common::String GetStream(const Por::ConstUnit& row);
 Common::Guid GetMaker(const Por::ConstUnit& row);
+
+// Which plan made the backup, as PlanTimes names it.
+std::string GetPlanKey(const Por::ConstUnit& row, const Catalogue::PlanIds& ids);
 
 }  // namespace VizOdiziv::Hostdeck

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "core/common/tracing.h"
 #include "hostdeck/addon.h"
 #include "hostdeck/requests/messages.h"
@@ -31,15 +29,14 @@ void HostdeckAddon::GetRecoveryPoints(const JsonRpcRequest&, const HostdeckResou
         return response.SetError({result.Code, result.Message});
     }
 
-    const auto local_plans = catalogue_.FindLocalPlans(resource, plan_id);
+    const Catalogue::PlanIds ids = catalogue_.GetPlanIds();
     RecoveryPointLocations locations;
     for (const auto& slice : catalogue_.GetSlicesForResource(resource)) {
         const auto attributes = slice["Attributes"];
         const auto information = attributes["MetaInformation"];
         const String stream = GetStream(slice);
-        const bool belongs =
-            HasMetaPair(information, u"raw_archive_name", archive) ||
-            std::ranges::find(local_plans, GetMaker(slice), &LocalPlan::Id) != local_plans.end();
+        const bool belongs = GetPlanKey(slice, ids) == plan_id ||
+                             HasMetaPair(information, u"raw_archive_name", archive);
         const int64_t time = attributes["CreationTime"].GetValue<int64_t>(0);
         if (!belongs || !IsKnownLocation(stream) || !time) continue;
         const String id = attributes[".Location.ID"].GetValue<String>({});

@@ -27,8 +27,9 @@ Json::Value MakePlanResourcesJson(const HostdeckResource& resource, const std::s
 
 }  // namespace
 
-TransportLayer::TransportLayer(Core::ComponentContainer& components)
+TransportLayer::TransportLayer(Core::ComponentContainer& components, const AskBackups& ask_backups)
     : components_(components),
+      ask_backups_(ask_backups),
       management_console_(
           "/", [this] { return LoginToManagementConsole(); },
           [this](uint32_t seconds) { return Wait(seconds); }),

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <chrono>
-#include <map>
+#include <functional>
 #include <optional>
 #include <set>
 
@@ -11,18 +11,19 @@
 #include "hostdeck/resource.h"
 #include "hostdeck/resource_locks.h"
 #include "hostdeck/server/console.h"
+#include "hostdeck/server/plan_rules.h"
 
 namespace VizOdiziv::Hostdeck {
 
-// The file names of the archives that hold a resource, with the time of its newest backup in each.
-using ArchiveTimes = std::map<Common::String, int64_t>;
+// Asks the agent's catalogue, which may take long: only where a rule needs it.
+using AskBackups = std::function<PlanTimes(const HostdeckResource&, BackupsOf)>;
 
 // The add-on's client of the management server. Its operations give the server's refusals as
 // results, and write what they find only when they succeed. They throw where an answer lacks what
 // it must have. Any thread may call them once Init has succeeded.
 class TransportLayer {
 public:
-    explicit TransportLayer(Core::ComponentContainer& components);
+    TransportLayer(Core::ComponentContainer& components, const AskBackups& ask_backups);
     TransportLayer(const TransportLayer&) = delete;
     TransportLayer& operator=(const TransportLayer&) = delete;
 
@@ -42,12 +43,11 @@ public:
     HostdeckError GetBackupPlanArchiveNames(const HostdeckResource& resource,
                                             const std::string& plan_id, Common::String& name);
 
-    // Has a plan of the add-on protect the resource as it is asked for: the one that does already,
-    // else the one that made its newest backup, else one that a machine is in. Slow: the server
+    // Has a plan of the add-on protect the resource as it is asked for, by the rules of
+    // plan_rules.h: one that it is in, else the one that it may take up. That is slow: the server
     // lists all plans bit by bit. With kNoPlan the resource needs a plan of its own. `unfit_ids`
     // receives the plans that don't do what is asked; the resource may be in them.
     HostdeckError JoinPlan(const HostdeckResource& resource, const BackupPlanRequest& wanted,
-                           const ArchiveTimes& own_archives, const ArchiveTimes& closed_archives,
                            std::set<std::string>& unfit_ids);
 
     // Takes the resource out of all plans of the add-on, or of those of them that are given. There
@@ -55,13 +55,12 @@ public:
     HostdeckError LeavePlans(const HostdeckResource& resource,
                              const std::set<std::string>* ids = nullptr);
 
-    // ---- Changes of plans (plan_drafts.cpp). The resource may change none that writes one of the
-    // closed archives.
+    // ---- Changes of plans (plan_drafts.cpp)
 
     HostdeckError CreateBackupPlan(const HostdeckResource& resource, const BackupPlanRequest& plan,
                                    std::string& plan_id);
     HostdeckError EditBackupPlan(const HostdeckResource& resource, const BackupPlanRequest& plan,
-                                 bool search_by_pre_post, const ArchiveTimes& closed_archives);
+                                 bool search_by_pre_post);
 
     // ---- Plans and resources
 
@@ -116,9 +115,10 @@ private:
     HostdeckError SetSectionsInDraft(const std::string& draft, const Json::Value& sections);
     HostdeckError SaveBackupPlanDraft(const std::string& draft);
     HostdeckError ChangeBackupPlan(const std::string& plan_id, const Json::Value& sections);
-    HostdeckError UsePlan(const HostdeckResource& resource, const std::string& plan_id,
-                          const BackupPlanRequest& wanted, const ArchiveTimes& own_archives,
-                          const ArchiveTimes& closed_archives);
+    // Nothing when another plan has to do what is wanted; kNoPlan when this one is gone.
+    std::optional<HostdeckError> UsePlan(const HostdeckResource& resource,
+                                         const std::string& plan_id,
+                                         const BackupPlanRequest& wanted, KnownBackups backups);
 
     HostdeckError CreateRecoveryPlanDraft(const RecoverRequest& request, std::string& draft_id);
     HostdeckError SetResourceCredentials(const RecoverRequest& request, const Json::Value& context,
@@ -130,6 +130,7 @@ private:
     HostdeckError GetCloudUserUuid(std::string& uuid);
 
     Core::ComponentContainer& components_;
+    const AskBackups ask_backups_;
     Common::Event stop_{true, false};
     TransportItem management_console_;  // users and groups
     TransportItem backup_console_;      // plans
@@ -145,27 +146,6 @@ private:
     std::mutex refresh_mutex_;
     std::optional<Clock::time_point> refreshed_;
 };
-
-// The tools that plans run before and after they read the disks.
-inline constexpr char kPreCaptureTool[] = "/usr/lib/Quorvan/Tessarine/hostdeckprecapture";
-inline constexpr char kPostCaptureTool[] = "/usr/lib/Quorvan/Tessarine/hostdeckpostcapture";
-
-// Plans can hold commands, which run as root on the machine: a container may not choose them.
-HostdeckError CheckCommands(const HostdeckResource& resource, const Json::Value& plan);
-
-// What tells the add-on's plans from others: they name a panel, or run the tools before and after
-// they read the disks.
-bool HasPanelApplication(const Json::Value& plan);
-bool RunsCaptureTools(const Json::Value& options);
-
-Common::String GetArchiveName(const Json::Value& plan);  // the file of the archive that it writes
-
-// The plan of the add-on that holds the resource; else the first one of those that could. With
-// `search_by_pre_post` only plans that run the tools count.
-HostdeckError FindPlanForResource(const Json::Value& plans,
-                                  const std::set<std::string>& applicable_ids,
-                                  const HostdeckResource& resource, bool search_by_pre_post,
-                                  std::string& plan_id);
 
 // The JSON file of that name in the agent's folder, with parameters of new plans. Throws
 // ResourceNotLoaded when it can't be read.

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <boost/algorithm/string/predicate.hpp>
 
 #include "core/common/tracing.h"
 #include "hostdeck/json.h"
@@ -31,64 +30,6 @@ Json::Value Object(const char* name, const Json::Value& value) {
     return object;
 }
 
-// Whether the value holds a command other than the add-on's own tools. `is_command` is true below a
-// member that is named like one.
-bool HoldsCommands(const Json::Value& value, bool is_command = false) {
-    if (value.isString())
-        return is_command && value != "" && value != kPreCaptureTool && value != kPostCaptureTool;
-    for (auto member = value.begin(); member != value.end(); ++member) {
-        const bool is_named_command = boost::icontains(member.name(), "command");
-        if (HoldsCommands(*member, is_command || is_named_command)) return true;
-    }
-    return false;
-}
-
-// Whether the value is the wanted one, or an object that has its members among others. Null wants
-// nothing.
-bool Includes(const Json::Value& value, const Json::Value& wanted) {
-    if (!wanted.isObject()) return wanted.isNull() || value == wanted;
-    const auto names = wanted.getMemberNames();
-    return std::ranges::all_of(names, [&](const std::string& name) {
-        return Includes(GetMember(value, name.c_str()), wanted[name]);
-    });
-}
-
-// The resources in a plan, seen from one of them.
-struct Members {
-    bool HasResource = false;
-    bool HasContainers = false;  // others
-    bool HasMachines = false;    // others
-};
-
-Members GetMembers(const HostdeckResource& resource, const Json::Value& plan) {
-    Members members;
-    for (const Json::Value& source : GetMember(plan, "sources", "data")) {
-        const std::string text = WriteJson(source);
-        const auto names = [&](const std::string& id) { return text.find(id) != text.npos; };
-        (names(resource.Id)       ? members.HasResource
-         : names(kContainerIdEnd) ? members.HasContainers
-                                  : members.HasMachines) = true;
-    }
-    return members;
-}
-
-// Whether the plan makes backups of what was asked for, which whoever asked can open.
-bool IsUsable(const Json::Value& plan, const BackupPlanRequest& wanted, bool knows_password) {
-    const Json::Value& enabled = GetMember(plan, "enabled");
-    const Json::Value& protection =
-        GetMember(plan, "options", "backupOptions", "archiveProtection");
-    return (enabled.isNull() || ToBool(enabled)) &&
-           (wanted.PanelType != "cPanel" || HasPanelApplication(plan)) &&
-           (knows_password || !ToBool(GetMember(protection, "value", "usePassword")));
-}
-
-bool IsAsWanted(const Json::Value& plan, const Json::Value& wanted) {
-    const Json::Value& stage = GetFirst(GetMember(plan, "route", "stages"));
-    return Includes(GetMember(plan, "scheme"), GetMember(wanted, "scheme")) &&
-           Includes(GetMember(plan, "options", "backupOptions"), GetMember(wanted, "options")) &&
-           Includes(GetMember(stage, "cleanup"), GetMember(wanted, "retention"));
-}
-
 Json::Value MakeSection(const char* usual, const Json::Value& wanted) {
     Json::Value section = GetValueFromFile(usual);
     MergeTemplate(section, wanted);
@@ -111,7 +52,7 @@ Json::Value MakeSections(const BackupPlanRequest& request, bool is_new) {
         is_for_panel ? "hostdeck_application_draft_options.json" : "hostdeck_draft_options.json",
         wanted);
     // Who changes another option keeps his password.
-    if (!is_new && !HasMember(wanted, "archiveProtection"))
+    if (!is_new && (!HasMember(wanted, "archiveProtection") || request.KeepsPassword()))
         options.removeMember("archiveProtection");
     if (!is_for_panel) return sections;
 
@@ -124,31 +65,7 @@ Json::Value MakeSections(const BackupPlanRequest& request, bool is_new) {
     return sections;
 }
 
-// Refuses sections without what the add-on finds the plan by.
-HostdeckError CheckMarks(const Json::Value& sections, bool names_panel, bool runs_tools) {
-    const Json::Value& options = GetMember(sections, "options");
-    const Json::Value& panel_options = GetMember(sections, "application_options");
-    const char* lost = nullptr;
-    if (runs_tools && HasMember(options, "prePostDataCommands") && !RunsCaptureTools(options))
-        lost = "prePostDataCommands";
-    if (names_panel && !panel_options.isNull() &&
-        !ToBool(GetMember(panel_options, "cPanelBackupEnabled")))
-        lost = "cPanelBackupEnabled";
-    return lost ? HostdeckError(kPlanNotEdited, Format(Messages::PlanMarkNeeded, lost))
-                : HostdeckError();
-}
-
-HostdeckError CheckMarks(const Json::Value& sections, const Json::Value& plan) {
-    return CheckMarks(sections, HasPanelApplication(plan),
-                      RunsCaptureTools(GetMember(plan, "options", "backupOptions")));
-}
-
 }  // namespace
-
-HostdeckError CheckCommands(const HostdeckResource& resource, const Json::Value& plan) {
-    if (!resource.IsContainer || !HoldsCommands(plan)) return {};
-    return {kRefused, Format(Messages::CommandsForbidden)};
-}
 
 HostdeckError TransportLayer::CreateBackupPlanDraft(const Json::Value& subject,
                                                     std::string& draft_id) {
@@ -223,46 +140,35 @@ HostdeckError TransportLayer::ChangeBackupPlan(const std::string& plan_id,
     return result;
 }
 
-// What a plan does for others is not for those who join it to change. The machine may, where the
-// others are containers.
-HostdeckError TransportLayer::UsePlan(const HostdeckResource& resource, const std::string& plan_id,
-                                      const BackupPlanRequest& wanted,
-                                      const ArchiveTimes& own_archives,
-                                      const ArchiveTimes& closed_archives) {
-    const HostdeckError unfit(kNoPlan, Format(Messages::PlanNotFound, resource.Id));
+std::optional<HostdeckError> TransportLayer::UsePlan(const HostdeckResource& resource,
+                                                     const std::string& plan_id,
+                                                     const BackupPlanRequest& wanted,
+                                                     KnownBackups backups) {
     const std::lock_guard lock(plan_locks_[plan_id]);
     Json::Value plan;
     const HostdeckError read = ReadPlan(plan_id, plan);
     if (read.HasError()) return read;
+    if (DependsOnOthers(resource, plan))
+        backups.OfOthers = ask_backups_(resource, BackupsOf::Others);
 
-    const auto [has_resource, has_containers, has_machines] = GetMembers(resource, plan);
-    const bool is_machine_inside = has_resource && !resource.IsContainer;
-    const Common::String archive = GetArchiveName(plan);
-    const bool is_own = !has_machines && (!has_containers || is_machine_inside) &&
-                        !closed_archives.contains(archive);
-    if (!IsUsable(plan, wanted, is_own)) return unfit;
-    if (!is_own && !IsAsWanted(plan, wanted.Plan))
-        return has_resource ? HostdeckError(kPlanNotEdited, Format(Messages::PlanShared)) : unfit;
-    // The customers of containers may have made it to harm the machine.
-    if (!is_own && !has_machines && !resource.IsContainer) return unfit;
-    // The machine has left it since the plans were listed.
-    if (!has_resource && !has_machines && !own_archives.contains(archive)) return unfit;
-
+    const Verdict verdict = JudgePlan(resource, plan, wanted, backups);
+    if (verdict == Verdict::Leave) return std::nullopt;
+    if (verdict == Verdict::Forbid)
+        return HostdeckError(kPlanNotEdited, Format(Messages::PlanShared));
     Json::Value sections;
-    if (is_own) sections = MakeSections(wanted, false);
+    if (verdict == Verdict::Change) sections = MakeSections(wanted, false);
     if (const auto refusal = CheckMarks(sections, plan); refusal.HasError()) return refusal;
-    if (!has_resource) {
+    if (!HoldsResource(plan, resource)) {
         const HostdeckError added = AddResources(resource, plan_id);
-        if (added.HasError()) return added.Code == kInvalidParams ? unfit : added;
+        if (added.Code == kInvalidParams) return std::nullopt;
+        if (added.HasError()) return added;
     }
     return ChangeBackupPlan(plan_id, sections);
 }
 
 HostdeckError TransportLayer::EditBackupPlan(const HostdeckResource& resource,
                                              const BackupPlanRequest& request,
-                                             bool search_by_pre_post,
-                                             const ArchiveTimes& closed_archives) {
-    const Json::Value& sections = request.Plan;
+                                             bool search_by_pre_post) {
     std::set<std::string> applicable_ids;
     Json::Value plans;
     std::string plan_id;
@@ -276,11 +182,13 @@ HostdeckError TransportLayer::EditBackupPlan(const HostdeckResource& resource,
     Json::Value plan;
     result = ReadPlan(plan_id, plan);
     if (result.HasError()) return result;
-    // A plan that others share is not for one of them to change.
-    const Members members = GetMembers(resource, plan);
-    if (members.HasContainers || members.HasMachines ||
-        closed_archives.contains(GetArchiveName(plan)))
-        return {kPlanNotEdited, Format(Messages::PlanShared)};
+    KnownBackups backups;
+    if (DependsOnOthers(resource, plan))
+        backups.OfOthers = ask_backups_(resource, BackupsOf::Others);
+    if (!IsPlanOwn(resource, plan, backups)) return {kPlanNotEdited, Format(Messages::PlanShared)};
+    Json::Value sections = request.Plan;
+    if (request.KeepsPassword() && HasPassword(plan))
+        sections["options"].removeMember("archiveProtection");
     result = CheckMarks(sections, plan);
     if (result.HasError()) return result;
 

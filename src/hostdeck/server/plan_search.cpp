@@ -6,6 +6,7 @@
 #include "hostdeck/messages.h"
 #include "hostdeck/server/management_server.h"
 #include "hostdeck/server/messages.h"
+#include "hostdeck/settings.h"
 
 // Which of the server's plans is the add-on's plan for a resource.
 namespace VizOdiziv::Hostdeck {
@@ -19,43 +20,9 @@ namespace {
 
 constexpr auto kPollingTime = 180s;
 
-std::string GetPlanId(const Json::Value& plan) {
-    return boost::to_upper_copy(ToText(GetMember(plan, "id")));
-}
-
-// Whether nobody but containers is in the plan.
-bool IsWithoutMachine(const Json::Value& plan) {
-    const Json::Value& sources = GetMember(plan, "sources", "data");
-    return std::all_of(sources.begin(), sources.end(), [](const Json::Value& source) {
-        return WriteJson(source).find(kContainerIdEnd) != std::string::npos;
-    });
-}
-
-bool IsForTools(const Json::Value& plan) {
-    return RunsCaptureTools(GetMember(plan, "options", "backupOptions"));
-}
-
 void RemovePlan(Json::Value& plans, const std::string& id) {
     for (Json::Value& plan : plans)
         if (GetPlanId(plan) == id) plan = {};
-}
-
-// Leaves of the applicable plans the one that made the resource's newest backup; without it, those
-// that a machine is in. What containers have alone, their customers may have made to harm who
-// joins.
-void KeepJoinablePlans(const Json::Value& plans, const ArchiveTimes& own_archives,
-                       std::set<std::string>& applicable_ids) {
-    constexpr int64_t kNever = -1;
-    const auto get_last_backup = [&](const Json::Value& plan) {
-        const auto own = own_archives.find(GetArchiveName(plan));
-        const bool is_ours = HasPanelApplication(plan) || IsForTools(plan);
-        return is_ours && own != own_archives.end() ? own->second : kNever;
-    };
-    int64_t newest = kNever;
-    for (const Json::Value& plan : plans) newest = std::max(newest, get_last_backup(plan));
-    for (const Json::Value& plan : plans)
-        if (newest != kNever ? get_last_backup(plan) != newest : IsWithoutMachine(plan))
-            applicable_ids.erase(GetPlanId(plan));
 }
 
 // The "data" of a document of the server; there must be some.
@@ -73,53 +40,6 @@ std::chrono::seconds GetRetryDelay(const RestResponse& response) {
 }
 
 }  // namespace
-
-bool HasPanelApplication(const Json::Value& plan) {
-    const Json::Value& applications =
-        GetMember(plan, "options", "specificParameters", "applications");
-    return std::any_of(applications.begin(), applications.end(),
-                       [](const Json::Value& application) {
-                           return ToText(application).find("cPanel") != std::string::npos;
-                       });
-}
-
-bool RunsCaptureTools(const Json::Value& options) {
-    const Json::Value& commands = GetMember(options, "prePostDataCommands");
-    const auto runs = [&](const char* is_used, const char* name, const char* tool) {
-        return ToBool(GetMember(commands, is_used)) &&
-               ToText(GetMember(commands, name, "command")).find(tool) != std::string::npos;
-    };
-    return runs("usePreCommands", "preCommands", kPreCaptureTool) &&
-           runs("usePostCommands", "postCommands", kPostCaptureTool);
-}
-
-Common::String GetArchiveName(const Json::Value& plan) {
-    const Json::Value& stages = GetMember(plan, "route", "stages");
-    return Common::Utf16FromUtf8(ToText(GetMember(GetFirst(stages), "archiveName")) + ".qxfx");
-}
-
-HostdeckError FindPlanForResource(const Json::Value& plans,
-                                  const std::set<std::string>& applicable_ids,
-                                  const HostdeckResource& resource, bool search_by_pre_post,
-                                  std::string& plan_id) {
-    std::string candidate;
-    for (const auto is_ours : {HasPanelApplication, IsForTools}) {
-        if (search_by_pre_post && is_ours == HasPanelApplication) continue;
-        for (const Json::Value& plan : plans) {
-            if (!is_ours(plan)) continue;
-            const std::string id = GetPlanId(plan);
-            const std::string sources = WriteStyledJson(GetMember(plan, "sources", "data"));
-            if (sources.find(resource.Id) != sources.npos) {
-                plan_id = id;
-                return {};
-            }
-            if (candidate.empty() && applicable_ids.contains(id)) candidate = id;
-        }
-    }
-    if (candidate.empty()) return {kNoPlan, Format(Messages::PlanNotFound, resource.Id)};
-    plan_id = candidate;
-    return {};
-}
 
 HostdeckError TransportLayer::GetApplicablePlans(const HostdeckResource& resource,
                                                  std::set<std::string>& ids) {
@@ -165,7 +85,9 @@ HostdeckError TransportLayer::ReadPlan(const std::string& plan_id, Json::Value& 
     const RestResponse response = Get("api/xqv/backup/plans/" + plan_id);
     if (response.IsSuccess()) plan = response["data"];
     HostdeckError result = response.GetResult();
-    if (result.StatusCode == 404) result.Code = kNoPlan;
+    // A proxy answers so while the server restarts, in words of its own.
+    const bool is_servers = HasMember(result.Data, "error") || HasMember(result.Data, "reason");
+    if (result.StatusCode == 404 && is_servers) result.Code = kNoPlan;
     return result;
 }
 
@@ -192,12 +114,12 @@ HostdeckError TransportLayer::GetBackupPlansBySubscription(Json::Value& plans) {
         const RestResponse more =
             query(MakeRequest(HttpMethod::Post, "api/subscriptions/" + id, body));
         if (!more.IsSuccess()) return more.GetResult();
-        if (more.GetJson().empty()) return ExtractPlanListData(found, plans);
         for (const Json::Value& change : more.GetJson())
             if (HasMember(change, "data")) found["data"].append(GetMember(change, "data"));
         const std::chrono::seconds delay = GetRetryDelay(more);
-        if (Clock::now() + delay >= end)
-            return {kInternalError, Format(Messages::PlanListIncomplete)};
+        // Plans may go on changing all night.
+        if (more.GetJson().empty() || Clock::now() + delay >= end)
+            return ExtractPlanListData(found, plans);
         if (!Wait(delay.count())) throw HostdeckError(kInternalError, Format(Messages::AddonExits));
     }
 }
@@ -214,31 +136,34 @@ HostdeckError TransportLayer::GetBackUpPlanIdByApplicationOption(const HostdeckR
 
 HostdeckError TransportLayer::JoinPlan(const HostdeckResource& resource,
                                        const BackupPlanRequest& wanted,
-                                       const ArchiveTimes& own_archives,
-                                       const ArchiveTimes& closed_archives,
                                        std::set<std::string>& unfit_ids) {
-    std::set<std::string> applicable_ids;
-    const HostdeckError applicable = GetApplicablePlans(resource, applicable_ids);
+    std::string plan_id;
     Json::Value plans;
-    const HostdeckError listed = GetBackupPlansBySubscription(plans);
-    if (listed.HasError()) return listed;
-    KeepJoinablePlans(plans, own_archives, applicable_ids);
-    for (;;) {
-        std::string plan_id;
-        const HostdeckError found =
-            FindPlanForResource(plans, applicable_ids, resource, false, plan_id);
-        // Without the applicable ones, a plan that holds the resource is found all the same.
-        // Whether another one could, nobody knows.
-        if (found.HasError())
-            return unfit_ids.empty() && applicable.HasError() ? applicable : found;
-        const HostdeckError used =
-            UsePlan(resource, plan_id, wanted, own_archives, closed_archives);
-        if (used.Code != kNoPlan) return used;
-        RemovePlan(plans, plan_id);
-        if (used.StatusCode == 404) continue;  // the server goes on listing it
+    HostdeckError result = GetProtectedResourcePlans(resource, plans);
+    if (result.HasError()) return result;
+    while (FindPlanForResource(plans, {}, resource, false, plan_id).IsOk()) {
+        if (const auto used = UsePlan(resource, plan_id, wanted, {})) return *used;
         unfit_ids.insert(plan_id);
-        applicable_ids.clear();  // the resource may be in others, but joins none
+        RemovePlan(plans, plan_id);
     }
+    if (!unfit_ids.empty()) return kNoPlan;
+
+    std::set<std::string> applicable_ids;
+    result = GetApplicablePlans(resource, applicable_ids);
+    if (result.IsOk()) result = GetBackupPlansBySubscription(plans);
+    if (result.HasError()) return result;
+    const KnownBackups backups{.Own = ask_backups_(resource, BackupsOf::Resource),
+                               .Machine = GetMachineManagerInstanceId().ToString()};
+    while (!(plan_id = PickPlan(plans, applicable_ids, resource, backups)).empty()) {
+        const auto used = UsePlan(resource, plan_id, wanted, backups);
+        if (!used) {
+            unfit_ids.insert(plan_id);
+            break;
+        }
+        if (used->Code != kNoPlan) return *used;
+        applicable_ids.erase(plan_id);  // it is gone, and the server goes on listing it
+    }
+    return kNoPlan;
 }
 
 HostdeckError TransportLayer::GetBackupPlanArchiveNames(const HostdeckResource& resource,
@@ -247,11 +172,11 @@ HostdeckError TransportLayer::GetBackupPlanArchiveNames(const HostdeckResource& 
     Json::Value plans;
     const HostdeckError result = GetProtectedResourcePlans(resource, plans);
     if (result.HasError()) return result;
-    Common::String found;
+    std::string found;
     for (const Json::Value& plan : plans)
         if (GetPlanId(plan) == boost::to_upper_copy(plan_id)) found = GetArchiveName(plan);
     if (found.empty()) return {kArchiveNotFound, Format(Messages::PlanArchiveNotFound)};
-    name = found;
+    name = Common::Utf16FromUtf8(found);
     return {};
 }
 

@@ -65,6 +65,29 @@ TEST_F(CatalogueTest, FindsResourcesInPlans) {
     }
 }
 
+// By the server's id of the plan, whatever its archive is called, or else by that name.
+TEST_F(CatalogueTest, KnowsWhichPlansMadeBackups) {
+    const std::string own = R"("A1B2C3D4-1010-4101-8101-000000000101")", other = R"("other")";
+    const auto make_slice = [](int time, const std::string& instances, const char* plan,
+                               const char* archive) {
+        return R"("^Is": "DMS::Cache::Slice", "Attributes": {"Archive.Type": 2, "Instances": [)" +
+               instances + R"(], "CreationTime:i64": )" + std::to_string(time) +
+               R"(, "MetaInformation": [{"first": "raw_archive_name", "second": ")" + archive +
+               R"("}], "Archive.Settings.Attributes": [{"first": "plan-id", "second": ")" + plan +
+               "\"}]}";
+    };
+    const char kKnown[] = "11111111-BBBB-4BBB-8BBB-BBBBBBBBBBBB", kForgotten[] = "5";
+    WriteRows({kLocalPlan,
+               R"("^Is": "Vuva::Dto::ProtectionPlan", "ID:guid": ")" + std::string(kPlanId) + '"',
+               make_slice(7, own, kKnown, "a"), make_slice(6, own, kKnown, "b"),
+               make_slice(5, own, kForgotten, "a"), make_slice(4, own, kPlanId, "local"),
+               make_slice(8, own + ", " + other, kKnown, "a"), make_slice(9, other, "", "c")});
+    EXPECT_EQ(catalogue_.GetPlanTimes(resource_, BackupsOf::Resource),
+              (PlanTimes{{kPlanId, 7}, {"a", 5}, {"local", 4}}));
+    EXPECT_EQ(catalogue_.GetPlanTimes(resource_, BackupsOf::Others),
+              (PlanTimes{{kPlanId, 8}, {"c", 9}}));
+}
+
 TEST_F(CatalogueTest, PrefersThePlanThatProtectsTheResource) {
     const std::string tools = R"(, "Options.BackupOptions.PrePostDataCommands": {
         "PreCommands.Command": "/usr/lib/Quorvan/Tessarine/hostdeckprecapture -x",
