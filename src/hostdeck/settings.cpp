@@ -49,13 +49,7 @@ template <class Default>
 bool UpdateSwitch(std::atomic<bool>& is_on, const char16_t* name, Default get_default) {
     const String key = GetSettingsKey(u"Hostdeck");
     String text;
-    Error error = GetKey(key, name, text);
-    if (IsSettingMissing(error)) {
-        // A default that is written over a file that somebody edits would take its place, and all
-        // that it held would be lost.
-        Common::Sleep(Common::kEditorsPause);
-        error = GetKey(key, name, text);
-    }
+    const Error error = GetKey(key, name, text);
     if (!error) {
         is_on = text == u"Yes";
         return true;

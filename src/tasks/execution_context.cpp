@@ -6,7 +6,7 @@
 
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
-#include "core/threads/operational_context.h"
+#include "core/threads/thread_environment.h"
 
 namespace VizOdiziv {
 namespace {
@@ -41,30 +41,31 @@ class Operation {
 public:
     // That of the calling thread; null when it has none.
     static std::shared_ptr<Operation> Get() {
-        Core::OperationalContext* const context =
-            Core::OperationalContextAccessorImpl().GetContext();
+        auto context = Async::Detail::HoldOperationalContext();
         if (!context) return nullptr;
-        const std::shared_ptr<Current> current = GetCurrent(context);
+        const std::shared_ptr<Current> current = GetCurrent(context.get());
         const std::lock_guard lock(current->mutex);
         auto operation = current->operation.lock();
         if (!operation)
-            current->operation = operation = std::make_shared<Operation>(*context, current);
+            current->operation = operation =
+                std::make_shared<Operation>(std::move(context), current);
         return operation;
     }
 
-    Operation(Core::OperationalContext& operational_context, std::shared_ptr<Current> current)
-        : context(operational_context), current_(std::move(current)) {
-        context.SetOperationalHandler(requests);
+    Operation(std::shared_ptr<Core::OperationalContext> operational_context,
+              std::shared_ptr<Current> current)
+        : context(std::move(operational_context)), current_(std::move(current)) {
+        context->SetOperationalHandler(requests);
     }
     Operation(const Operation&) = delete;
     Operation& operator=(const Operation&) = delete;
     ~Operation() {
         const std::lock_guard lock(current_->mutex);
         if (!current_->operation.expired()) return;  // a thread that came just now has the next one
-        Common::TraceExceptionOf([&] { context.SetOperationalHandler(nullptr); });
+        Common::TraceExceptionOf([&] { context->SetOperationalHandler(nullptr); });
     }
 
-    Core::OperationalContext& context;
+    const std::shared_ptr<Core::OperationalContext> context;
     const std::shared_ptr<CancelRequests> requests = std::make_shared<CancelRequests>();
 
 private:
@@ -88,12 +89,12 @@ public:
         if (!operation_) return;
         registration_ = operation_->requests->Register(canceller_);
         progress_handler_ = CreateRootProgressHandler(
-            [&context = operation_->context](uint32_t current, uint32_t total) {
+            [context = operation_->context](uint32_t current, uint32_t total) {
                 Core::OperationalProgress progress;
                 progress.total = total;
                 progress.current = current;
                 progress.time = std::time(nullptr);
-                context.SetProgress(progress);
+                context->SetProgress(progress);
             });
     }
 
@@ -108,7 +109,7 @@ public:
     void ProcessEvent(const Core::NamedTexts& event, uint32_t& answer,
                       Core::NamedTexts& response) override {
         if (operation_)  // this object may have gone when the agent has the answer
-            return Common::ThrowIfError(operation_->context.HandleEvent(event, answer, response));
+            return Common::ThrowIfError(operation_->context->HandleEvent(event, answer, response));
         answer = 1;
         response.clear();
     }

@@ -2,12 +2,13 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 namespace RemotingUtils {
 
-// Slows a row of transfers down to a limit, by a pause before each of them that grows while they
-// are too fast and shrinks while they are too slow. For one thread at a time.
+// Keeps transfers to a limit by the pause before each of them. What they leave unused is not made
+// up for later. Any thread may call; transfers of several threads share the limit.
 //
 //     Sleep(limiter.Throttle());
 //     limiter.BeginTransfer();
@@ -16,7 +17,7 @@ namespace RemotingUtils {
 class SpeedLimitator {
 public:
     virtual void BeginTransfer() = 0;
-    virtual void EndTransfer(uint64_t bytes) = 0;
+    virtual void EndTransfer(uint64_t bytes) = 0;  // by the thread that began it
 
     // Above 0: bytes per second. Below 0: minus the percentage, 1 to 99, of the speed that the
     // transfers themselves reach. 0, as at the start: no limit.
@@ -28,8 +29,7 @@ public:
     virtual ~SpeedLimitator() = default;
 };
 
-// The speed that is held against the limit is that of the last whole window.
 std::shared_ptr<SpeedLimitator> CreateSpeedLimitator(
-    std::chrono::milliseconds window = std::chrono::milliseconds(3000));
+    std::function<std::chrono::steady_clock::time_point()> now = std::chrono::steady_clock::now);
 
 }  // namespace RemotingUtils

@@ -1,7 +1,10 @@
 #include <gmock/gmock.h>
+#include <poll.h>
+#include <sys/inotify.h>
 
 #include <boost/algorithm/string/replace.hpp>
 
+#include "core/file/posix_descriptor.h"
 #include "support/provider.h"
 
 // Requests of panels and their answers, through the running agent.
@@ -553,9 +556,12 @@ TEST_F(RequestsTest, OfContainersWaitForTheirTools) {
 // Editors empty a file before they write it.
 TEST_F(RequestsTest, LeaveTheSettingsToTheirEditor) {
     const std::string settings = provider.ReadText("etc/Tessarine.config");
-    std::ofstream editor(provider.Path("etc/Tessarine.config"));
-    while (provider.ReadText("agent.log").find("Can not read value") == std::string::npos)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    const std::string path = provider.Path("etc/Tessarine.config");
+    std::ofstream editor(path);
+    const Common::Descriptor readers(inotify_init1(IN_CLOEXEC));
+    inotify_add_watch(readers.Get(), path.c_str(), IN_CLOSE_NOWRITE);
+    pollfd next_reader{readers.Get(), POLLIN, 0};
+    while (poll(&next_reader, 1, 100) == 0) editor = std::ofstream(path);
     editor << settings;
     editor.close();
     std::this_thread::sleep_for(std::chrono::seconds(2));

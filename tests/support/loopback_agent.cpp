@@ -90,7 +90,7 @@ LoopbackAgent::LoopbackAgent(Settings settings, Handler handler)
     : settings_(std::move(settings)),
       handler_(std::move(handler)),
       listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-    const SocketAddress any = ResolveAddresses("127.0.0.1").front();
+    const SocketAddress any = ResolveAddresses(settings_.Address).front();
     EXPECT_EQ(bind(listener_.Get(), any.Get(), any.GetLength()), 0);
     EXPECT_EQ(listen(listener_.Get(), 100), 0);
     sockaddr_storage bound;

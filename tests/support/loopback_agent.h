@@ -12,7 +12,7 @@
 #include "network/browsing/computer_entry.h"
 #include "network/sockets/logon_messages.h"
 
-// Another agent, on a free port of 127.0.0.1: it can be found and logged on to, with TLS and
+// Another agent, on a free port of this machine: it can be found and logged on to, with TLS and
 // without.
 class LoopbackAgent {
 public:
@@ -26,6 +26,7 @@ public:
         uint8_t Result = 0;  // of a log-on with the right credentials
         std::map<uint16_t, Network::ServiceVersions> Services{{0x30, {1, 1, 0}}};
         std::u16string Name = u"loopback";
+        std::string Address = "127.0.0.1";  // 127.0.0.2 counts as that of another machine
     };
 
     // Gets each stream that stands, on a thread of its own.

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "core/threads/operational_context_fixture.h"
+#include "core/threads/thread_environment.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv {
@@ -111,6 +112,25 @@ TEST(ExecutionContext, HearsOfCancellationWhenAllOthersEndJustThen) {
     ASSERT_TRUE(agent.handler);
     EXPECT_FALSE(agent.handler->RequestCancel());
     EXPECT_TRUE(context->GetCanceller()->IsCanceled());
+}
+
+// A session that such a thread opens keeps one for life.
+TEST(ExecutionContext, OutlivesAThreadThatHasACopyOfTheOperation) {
+    Agent agent;
+    std::shared_ptr<GenericExecutionContext> context;
+    std::thread([&context,
+                 copy = Async::Detail::OperationalContextEnvironmentAccessor().Capture()] {
+        copy->Apply();
+        context = Generate();
+        copy->Leave();
+    }).join();
+    const auto root = context->CreateProgress(10);
+    uint32_t answer = 0;
+    Core::NamedTexts response;
+    context->ProcessEvent({{"Title", u"Error"}}, answer, response);
+    context.reset();
+    root->Finalize({});
+    EXPECT_FALSE(agent.handler);
 }
 
 TEST(ExecutionContext, WorksWithoutAnOperationOfTheAgent) {

@@ -17,7 +17,7 @@ using ConfigurationManagement::SpeedConfiguration;
 
 constexpr uint32_t kAnotherAgent = 3;  // the kind of the location
 
-// The smaller the batches, the sooner a slow transfer hears of a change.
+// Each batch goes out at the speed of the line: the smaller they are, the sooner others get a turn.
 std::optional<uint64_t> GetBatchSizeLimit(const SpeedConfiguration& speed) {
     if (speed.Mode == 0 && speed.Value < 100) return 1 << 20;
     if (speed.Mode != 1 || speed.Value == 0) return {};

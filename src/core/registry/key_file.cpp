@@ -6,6 +6,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdlib>
+#include <ctime>
 
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
@@ -15,6 +17,7 @@
 #include "core/file/posix_file.h"
 #include "core/registry/merge.h"
 #include "core/text/string_utils.h"
+#include "core/threads/thread.h"
 #include "core/xml/xml_reader.h"
 #include "core/xml/xml_writer.h"
 
@@ -55,6 +58,12 @@ std::unique_ptr<xml_tag> ReadXml(ri_file& file, const std::string& path) {
         .With("line", line)
         .With("column", column)
         .AddReason(file.TakeError());
+}
+
+bool WasWrittenJustNow(ri_file& file) {
+    struct stat status;
+    return fstat(DescriptorOf(file), &status) == 0 &&
+           std::abs(std::time(nullptr) - status.st_mtime) <= 1;
 }
 
 }  // namespace
@@ -122,8 +131,11 @@ String FileAccessor::FindAnySpelling() const {
 }
 
 std::unique_ptr<xml_tag> FileAccessor::Load() {
-    const auto file = Open(Access::Read);
-    return file ? ReadXml(*file, GetPath()) : nullptr;
+    for (;; Sleep(10)) {
+        const auto file = Open(Access::Read);
+        auto document = file ? ReadXml(*file, GetPath()) : nullptr;
+        if (document || !file || !WasWrittenJustNow(*file)) return document;
+    }
 }
 
 void FileAccessor::Save(const Update& update) {

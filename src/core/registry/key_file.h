@@ -14,6 +14,9 @@ namespace Common::Registry {
 // stands in it: tag_item.h. In which folder it lies: standard_tree.cpp.
 //
 // A file without bytes is a key that is being created, or whose creation was cut off: an empty one.
+// But editors empty a file, too, before they write it: so whoever loads one that was emptied just
+// now waits a second or two for its text.
+//
 // Failures are thrown; then the file is as it was, unless just its new name isn't on the disk yet.
 class FileAccessor {
 public:

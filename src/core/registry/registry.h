@@ -15,10 +15,6 @@ constexpr uint32_t HKEY_USERS = 0x80000003;
 // Whether the error says that a key or value isn't there. After any other error nobody knows.
 bool IsEntryMissing(const Error& error);
 
-// Editors empty a file before they write it. So long, in milliseconds, who finds nothing there
-// waits and looks again before he acts on that.
-constexpr uint32_t kEditorsPause = 1000;
-
 // One value. The missing keys of a path are created for writing; success means that it is saved.
 Error ReadRegistryValue(uint32_t hive, const String& path, const String& name,
                         RegistryValue& value);

@@ -5,7 +5,9 @@
 namespace Core {
 namespace {
 
-class DataOnlyOperationalContext final : public OperationalContext {
+class DataOnlyOperationalContext final
+    : public OperationalContext,
+      public std::enable_shared_from_this<DataOnlyOperationalContext> {
 public:
     explicit DataOnlyOperationalContext(std::shared_ptr<const OperationalContextData> data)
         : data_(std::move(data)) {}
@@ -90,6 +92,13 @@ std::shared_ptr<ThreadEnvironment> CompositeThreadEnvironment::Clone() const {
 std::shared_ptr<ThreadEnvironment> OperationalContextEnvironmentAccessor::Capture() {
     return std::make_shared<OperationalContextEnvironment>(
         Core::OperationalContextAccessorImpl().GetContext());
+}
+
+std::shared_ptr<Core::OperationalContext> HoldOperationalContext() {
+    Core::OperationalContext* const context = Core::OperationalContextAccessorImpl().GetContext();
+    if (auto* const own = dynamic_cast<Core::DataOnlyOperationalContext*>(context))
+        return own->shared_from_this();
+    return {std::shared_ptr<void>(), context};
 }
 
 }  // namespace Async::Detail

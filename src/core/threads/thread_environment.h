@@ -3,6 +3,8 @@
 #include <memory>
 #include <vector>
 
+#include "agent/operational_context.h"
+
 // State that belongs to a thread and must go along with work that another thread takes over.
 namespace Async {
 
@@ -44,6 +46,10 @@ class OperationalContextEnvironmentAccessor final : public ThreadEnvironmentAcce
 public:
     std::shared_ptr<ThreadEnvironment> Capture() override;
 };
+
+// The calling thread's operational context; null without one. Only what such an environment has put
+// there lives as long as it is held: all others belong to the agent.
+std::shared_ptr<Core::OperationalContext> HoldOperationalContext();
 
 }  // namespace Detail
 }  // namespace Async

@@ -29,7 +29,7 @@ public:
     Common::String GetReportedName() const;
 
     // The name that the computer's certificate has to bear: by default what it calls itself, which
-    // anybody who answers in its place can choose.
+    // anybody who answers in its place can choose. At a loopback address none is asked for.
     void SetHostName(Common::String name) { host_name_ = std::move(name); }
 
     // Whether the computer offers all of them in a version that was asked for. Asks nobody.

@@ -71,18 +71,10 @@ bool IsThere(const Common::Error& error) {
     return true;
 }
 
-// A key file as it is at one moment, though not at that when an editor has emptied it; null when
-// there is none.
+// A key file as it is at one moment; null when there is none.
 std::unique_ptr<RegKey> OpenPolicies(Common::MessageId path) {
     std::unique_ptr<RegKey> key;
-    const auto open = [&] {
-        return IsThere(
-            Common::OpenRegistryKey(Common::HKEY_LOCAL_MACHINE, Common::Format(path), key));
-    };
-    if (open() && !key->GetKeyIterator()->IsValid() && !key->GetValueIterator()->IsValid()) {
-        Common::Sleep(Common::kEditorsPause);
-        open();
-    }
+    IsThere(Common::OpenRegistryKey(Common::HKEY_LOCAL_MACHINE, Common::Format(path), key));
     return key;
 }
 

@@ -19,8 +19,9 @@ struct AgentConnectionArguments {
 
 // Finds the computer, gives it the user's credentials and checks that it offers the services, if
 // any are asked for: first what it says, then by logging on. Where certificates are checked, its
-// own has to bear the host's name. Throws MachineNotResolved, which has a reason if the host is
-// known, DirectoryNotOpened, LogonNotDefined, ProtocolNotSupported or MachineNotConnected.
+// own has to bear the host's name, unless it is found at a loopback address. Throws
+// MachineNotResolved, which has a reason if the host is known, DirectoryNotOpened, LogonNotDefined,
+// ProtocolNotSupported or MachineNotConnected.
 std::unique_ptr<Network::ComputerIdentifier> LogonToRemote(
     const AgentConnectionArguments& arguments, Network::ComputerBrowser& browser,
     std::span<const Network::RequestedService> services);

@@ -37,12 +37,13 @@ void Trace(const char* text) { Common::TraceTextMessage(1, 3, 0, text); }
 
 // Which certificates pass, where they are checked. No authority is known here: the chain has to end
 // with one that signs itself, and the policy to trust such. The host's name has to stand in the
-// agent's own and counts in no other.
+// agent's own and counts in no other; this machine's agent may have any.
 class PolicyBasedCallback final : public CheckCertificateCallback {
 public:
-    PolicyBasedCallback(bool trusts_self_signed, Common::String host, uint16_t service,
-                        std::shared_ptr<CheckCertificateCallback> checker)
+    PolicyBasedCallback(bool trusts_self_signed, bool is_here, Common::String host,
+                        uint16_t service, std::shared_ptr<CheckCertificateCallback> checker)
         : trusts_self_signed_(trusts_self_signed),
+          is_here_(is_here),
           host_(std::move(host)),
           service_(service),
           checker_(std::move(checker)) {}
@@ -53,7 +54,7 @@ public:
         const bool is_self_signed = info.Error == X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT ||
                                     info.Error == X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN;
         if (is_self_signed && trusts_self_signed_) info.Status = info.Verified;
-        if (info.Status == info.Verified && info.Depth == 0)
+        if (info.Status == info.Verified && info.Depth == 0 && !is_here_)
             CheckCertificateAgainstHostname().Check(certificate, info);
         return AskChecker(certificate, info);
     }
@@ -68,7 +69,7 @@ private:
                checker_->Check(certificate, info);
     }
 
-    const bool trusts_self_signed_;
+    const bool trusts_self_signed_, is_here_;
     const Common::String host_;
     const uint16_t service_;
     const std::shared_ptr<CheckCertificateCallback> checker_;
@@ -186,8 +187,8 @@ void ServiceConnector::NegotiateTls(Connection& connection) {
     SSLClientSettings settings;
     settings.Ciphers = CipherPolicy::Anonymous;
     settings.PreferAes256 = entry_.Config.EncryptionOptions.PreferAes256;
-    settings.Callback = std::make_shared<PolicyBasedCallback>(client.TrustSelfSigned, host_name_,
-                                                              service, checker_);
+    settings.Callback = std::make_shared<PolicyBasedCallback>(
+        client.TrustSelfSigned, address_.IsLoopback(), host_name_, service, checker_);
     if (requires_certificate ||
         (client.CertificateAuthentication == Demand::Enabled && can_encrypt)) {
         settings.Policy = CertificatePolicy::ServerOnly;

@@ -25,7 +25,7 @@ public:
         uint16_t Id, Version;
     };
 
-    // `host_name` is what a certificate has to bear.
+    // `host_name` is what a certificate has to bear, unless the address is a loopback one.
     ServiceConnector(const ComputerEntry& entry, Common::String host_name,
                      const AgentAddress& address, std::vector<Service> services,
                      bool has_local_service, ClientAuthProvider* provider,

@@ -127,6 +127,17 @@ TEST_F(KeyFile, ShowsANewKeyAtOnce) {
     EXPECT_EQ(Read(u"Cut", u"x"), RegistryValue(u"1"));
 }
 
+// Editors empty a file before they write it.
+TEST_F(KeyFile, IsReadOnceItsEditorHasWrittenIt) {
+    ASSERT_FALSE(Write(u"Net", u"x", u"1"));
+    const std::string document = ReadFile("Net.config");
+    WriteFile("Net.config", "");
+    auto value = std::async([&] { return Read(u"Net", u"x"); });
+    EXPECT_EQ(value.wait_for(kMoment), std::future_status::timeout);
+    WriteFile("Net.config", document);
+    EXPECT_EQ(value.get(), RegistryValue(u"1"));
+}
+
 TEST_F(KeyFile, IsSavedWithItsLastHandle) {
     std::unique_ptr<RegKey> key;
     std::unique_ptr<RegValue> value;

@@ -153,6 +153,23 @@ TEST(LoadComputerBrowserConfig, TakesEncryptionPoliciesAndWarnsOfWrongOnes) {
     });
 }
 
+TEST(LoadComputerBrowserConfig, WaitsForNoPolicyWhereTheLastOneWasDeleted) {
+    RunWithPolicies([](Policies& policies) {
+        policies.Set(u"Agent", u"ServerTCPPort", u"1234");
+        std::unique_ptr<Common::RegKey> key;
+        ASSERT_FALSE(Common::OpenRegistryKey(Common::HKEY_LOCAL_MACHINE,
+                                             u"SOFTWARE\\Policies\\Quorvan\\Agent", key));
+        ASSERT_FALSE(key->DeleteValue(u"ServerTCPPort"));
+        auto shortest = std::chrono::steady_clock::duration::max();
+        for (int i = 0; i < 5; ++i) {  // the machine may be busy
+            const auto start = std::chrono::steady_clock::now();
+            LoadComputerBrowserConfig();
+            shortest = std::min(shortest, std::chrono::steady_clock::now() - start);
+        }
+        EXPECT_LT(shortest, std::chrono::seconds(1));
+    });
+}
+
 // Whoever demands encryption there must not lose it while he edits the file.
 TEST(LoadComputerBrowserConfig, FailsWherePoliciesCannotBeRead) {
     RunWithPolicies([](Policies& policies) {

@@ -1,8 +1,12 @@
 #include "network/browsing/find_agent.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
 
+#include <fstream>
 #include <future>
+#include <thread>
 
 #include "support/loopback_agent.h"
 #include "support/openssl_tool.h"
@@ -92,25 +96,30 @@ TEST(RemoteLogon, SaysWhyThereIsNone) {
     EXPECT_EQ(unknown.GetReason().GetCode(), 0x3043Du);
 }
 
-// Certificates of a company's own authority, which calls itself "localhost", too.
-TEST(RemoteLogon, ChecksWhoAnswers) {
-    const TemporaryFolder folder;
+// Certificates of a company's own authority, which calls itself "store", too.
+void CheckWhoAnswers(const TemporaryFolder& folder) {
     const std::string authority = folder.Path() / "ca.pem", pem = folder.Path() / "agent.pem";
-    MakeCertificate(authority, "/CN=Company", "-addext subjectAltName=DNS:localhost");
+    MakeCertificate(authority, "/CN=Company", "-addext subjectAltName=DNS:store");
     const struct {
         const char *host, *name;  // whom the user asks for, and who answers
         std::string certificate, days;
         bool shows_authority, trusts_it;
         const char16_t* refusal;
     } cases[] = {
-        {"localhost", "store", "localhost", "9", true, true, u""},
-        {"127.0.0.1", "store", "store", "9", true, true, u""},
-        {"localhost", "evil", "evil", "9", true, true, u"hostname mismatch"},
-        {"127.0.0.1", "store", "localhost", "9", true, true, u"hostname mismatch"},
-        {"localhost", "store", "localhost", "-1", true, true, u"certificate has expired"},
-        {"localhost", "store", "localhost", "9", false, true,
-         u"unable to get local issuer certificate"},
-        {"localhost", "store", "localhost", "9", true, false,
+        {"store", "other", "store", "9", true, true, u""},
+        {"127.0.0.2", "store", "store", "9", true, true, u""},
+        {"store", "evil", "evil", "9", true, true, u"hostname mismatch"},
+        {"127.0.0.2", "store", "other", "9", true, true, u"hostname mismatch"},
+        {"store", "store", "store", "-1", true, true, u"certificate has expired"},
+        {"store", "store", "store", "9", false, true, u"unable to get local issuer certificate"},
+        {"store", "store", "store", "9", true, false,
+         u"self-signed certificate in certificate chain"},
+
+        // This machine's agent.
+        {"localhost", "web1", "web1", "9", true, true, u""},
+        {"127.0.0.1", "web1", "old-name", "9", true, true, u""},
+        {"localhost", "web1", "web1", "-1", true, true, u"certificate has expired"},
+        {"localhost", "web1", "web1", "9", true, false,
          u"self-signed certificate in certificate chain"},
     };
     for (const auto& c : cases) {
@@ -123,7 +132,8 @@ TEST(RemoteLogon, ChecksWhoAnswers) {
         LoopbackAgent agent({.Certificate = pem,
                              .UserName = u"bob",
                              .Password = u"secret",
-                             .Name = Common::Utf16FromUtf8(c.name)});
+                             .Name = Common::Utf16FromUtf8(c.name),
+                             .Address = Network::ResolveAddresses(c.host).front().ToHostName()});
         Browser browser(agent,
                         {{Network::Demand::Enabled, Network::Demand::Required, c.trusts_it}, {}});
         browser.Arguments.HostName = c.host;
@@ -131,6 +141,20 @@ TEST(RemoteLogon, ChecksWhoAnswers) {
         EXPECT_EQ(error.FindByCode(0x30408).GetMessage(), c.refusal);
         EXPECT_EQ(agent.GetLogons().empty(), static_cast<bool>(error));
     }
+}
+
+TEST(RemoteLogon, ChecksWhoAnswers) {
+    const TemporaryFolder folder;
+    const std::string hosts = folder.Path() / "hosts";
+    std::ofstream(hosts) << "127.0.0.1 localhost\n127.0.0.2 store\n";
+    bool may_mount = false;  // so that one thread alone sees them
+    std::thread([&] {
+        may_mount = unshare(CLONE_NEWNS) == 0 &&
+                    mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                    mount(hosts.c_str(), "/etc/hosts", nullptr, MS_BIND, nullptr) == 0;
+        if (may_mount) CheckWhoAnswers(folder);
+    }).join();
+    if (!may_mount) GTEST_SKIP() << "may not mount here";
 }
 
 }  // namespace

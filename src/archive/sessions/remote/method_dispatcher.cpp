@@ -20,7 +20,11 @@ constexpr uint32_t kSessionWorkers = 256;
 
 // A client asks again only for what was under way when the connection broke.
 constexpr size_t kKeptReplies = kSessionWorkers;
-constexpr uint64_t kMostSessionless = 1024;  // that wait
+
+// Of calls that belong to no session, since anybody may send them: how many wait, and how much all
+// together bring along, with those at work. In memory it takes several times as much.
+constexpr uint64_t kMostSessionless = 1024;
+constexpr uint64_t kMostSessionlessBytes = 16 << 20;
 
 // Behind it comes the result, if there is no error.
 RecordBytes BuildReplyHead(uint8_t format_version, const Error& error, size_t result_size = 0) {
@@ -177,6 +181,11 @@ const RemoteMethod& MethodDispatcher::FindMethod(const MethodIdentity& identity,
     return method;
 }
 
+std::shared_ptr<void> MethodDispatcher::TakeRoom(size_t size) {
+    const std::shared_ptr<void> room(this, [this, size](void*) { sessionless_bytes_ -= size; });
+    return (sessionless_bytes_ += size) <= kMostSessionlessBytes ? room : nullptr;
+}
+
 void MethodDispatcher::Dispatch(const std::shared_ptr<Connection>& connection, uint64_t request_id,
                                 Connectivity::Packet packet, uint8_t& format_version) {
     FlatDeserializer call(packet.data(), packet.size(), Serialization::Utf8Strings);
@@ -187,6 +196,11 @@ void MethodDispatcher::Dispatch(const std::shared_ptr<Connection>& connection, u
     const uint32_t component = body.ReadUInt32(1);
     const RemoteMethod& method =
         FindMethod({component, body.ReadUInt32(2)}, body.GetContentVersion());
+
+    // What is too much is dropped, here and below: whoever floods an agent may read no answers, and
+    // this thread would wait for him.
+    std::shared_ptr<void> room;
+    if (method.IsSessionless && !(room = TakeRoom(packet.size()))) return;
 
     auto reply = std::make_shared<Reply>(format_version);
     if (!method.IsSessionless) {
@@ -201,11 +215,9 @@ void MethodDispatcher::Dispatch(const std::shared_ptr<Connection>& connection, u
         const auto context = std::make_shared<SimpleOperationalContext>(*connection, format_version,
                                                                         body.GetContentVersion());
         auto task = std::make_shared<Concurrency::FunctionTask>(
-            [call = method.Prepare(body), context, reply] { Run(call, *context, *reply); });
+            [call = method.Prepare(body), context, reply, room] { Run(call, *context, *reply); });
         auto& workflow = method.IsSessionless ? sessionless_ : of_sessions_;
         task->AddObserver(std::make_shared<DropObserver>(reply, workflow));
-        // Where too many wait already the call is dropped: whoever floods an agent may read no
-        // answers, and this thread would wait for him.
         if (!workflow.TryPushTask(std::move(task), 1)) Common::ThrowIfError(workflow.GetError());
     } catch (...) {
         // Whoever repeats the call has to hear of it, too.

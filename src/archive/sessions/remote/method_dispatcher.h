@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <set>
@@ -74,8 +75,12 @@ private:
                   Connectivity::Packet packet, uint8_t& format_version);
     const RemoteMethod& FindMethod(const MethodIdentity& identity, uint8_t version) const;
 
+    // For a sessionless call, which keeps it; null when there is none left.
+    std::shared_ptr<void> TakeRoom(size_t size);
+
     std::map<MethodIdentity, RemoteMethod> methods_;
     const SessionFinder find_session_;
+    std::atomic<uint64_t> sessionless_bytes_ = 0;
     Concurrency::SimpleTaskWorkflow sessionless_, of_sessions_;  // a slow kind holds up no other
 };
 

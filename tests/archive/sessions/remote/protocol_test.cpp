@@ -188,6 +188,30 @@ TEST(RemoteProtocol, AnswersCallsThatNoThreadCanRun) {
     }
 }
 
+TEST(RemoteProtocol, DropsCallsThatWouldFillTheMemory) {
+    std::atomic<int> taken = 0;
+    std::promise<void> may_end;
+    RemoteMethod method{.Identity = kEvent, .Prepare = {}};
+    method.Prepare = [&, end = may_end.get_future().share()](auto&) {
+        ++taken;
+        return [end] { return end.wait(), RecordBytes(); };
+    };
+    MethodDispatcher dispatcher({method});
+    const auto make_packet = [](size_t size) {
+        return MakeCallPacket(SerializeRequest(kEvent, RecordBytes(size)));
+    };
+    const auto process = [&](const RecordBytes& packet) {
+        dispatcher.Process(std::make_shared<MessageKeeper>(), 7, packet);
+    };
+    process(make_packet(20 << 20));
+    EXPECT_EQ(taken, 0);
+    const RecordBytes packet = make_packet(1 << 20);
+    for (int i = 0; i < 100; ++i) process(packet);
+    EXPECT_EQ(taken, 15);
+    may_end.set_value();
+    while (taken == 15) process(packet);
+}
+
 TEST(RemoteProtocol, RunsNoCallAgainWhoseReplyIsGone) {
     ClientSession session;
     constexpr uint64_t kCalls = 1000;

@@ -313,34 +313,24 @@ TEST_F(RemoteBridgeTest, GivesTheItemsBeforeOneThatCannotBeOpened) {
 }
 
 TEST_F(RemoteBridgeTest, SendsNoFasterThanItMay) {
-    // A percentage counts from what the line takes, not from what the system does.
-    const auto limiter = RemotingUtils::CreateSpeedLimitator(1ms);
-    limiter->SetSpeedLimit(-1);
-    archive_->OnCall = [](const std::string&) { std::this_thread::sleep_for(3ms); };
+    const auto limiter = RemotingUtils::CreateSpeedLimitator();
+    const auto bridge = CreateRemoteSessionBridge(MakeExecutor(), limiter);
+    bridge->Open(u"site", 1, {});
+    auto& sender = dynamic_cast<PrefetchingWriteOperationsBatchSender&>(*bridge);
     const auto batch = std::make_shared<WriteOperationsBatch>();
     batch->Add(AppendBlobOperation{1, CreateUninitializedBuffer(1 << 20)});
-    const auto send = [&](ArchiveSessionBridge& bridge) {
-        auto& sender = dynamic_cast<PrefetchingWriteOperationsBatchSender&>(bridge);
-        sender.SendBatch(sender.PrefetchBatch(batch));
-    };
-    const auto limited = CreateRemoteSessionBridge(MakeExecutor(), limiter);
-    limited->Open(u"site", 1, {});
-    for (int i = 0; i < 8; ++i) send(*limited);
-    EXPECT_EQ(limiter->Throttle(), 40ms);
+    const auto send = [&] { sender.SendBatch(sender.PrefetchBatch(batch)); };
+
+    // A percentage counts from what the line takes, not from what the system does.
+    limiter->SetSpeedLimit(-1);
+    archive_->OnCall = [](const std::string&) { std::this_thread::sleep_for(50ms); };
+    send();
+    EXPECT_GT(limiter->Throttle(), 2s);
 
     // Whoever cancels doesn't wait for the end of a pause.
-    struct Endless final : RemotingUtils::SpeedLimitator {
-        void BeginTransfer() override {}
-        void EndTransfer(uint64_t) override {}
-        void SetSpeedLimit(int64_t) override {}
-        std::chrono::milliseconds Throttle() override { return 24h; }
-    };
-    const auto paused = CreateRemoteSessionBridge(MakeExecutor(), std::make_shared<Endless>());
-    paused->Open(u"site", 1, {});
-    auto sending = BlockedCall([&] { return ThrownError([&] { send(*paused); }); });
+    auto sending = BlockedCall([&] { return ThrownError(send); });
     EXPECT_TRUE(IsBlocked(sending));
-    dynamic_cast<PrefetchingWriteOperationsBatchSender&>(*paused).Terminate(
-        Error(Messages::Canceled));
+    sender.Terminate(Error(Messages::Canceled));
     EXPECT_EQ(sending.get().GetCode(), Messages::Canceled.code);
 }
 
