@@ -103,7 +103,7 @@ public:
     // The name may be that of a volume behind the first.
     void DeleteVolumes(const std::vector<uint32_t>& volumes, uint32_t) override {
         const uint32_t number =
-            IsNewFormatArchive() ? Utils::ParseVolumeFileName(name_).VolumeNumber : 0;
+            Utils::HasQxfxExtension(name_) ? Utils::ParseVolumeFileName(name_).VolumeNumber : 0;
         if (std::ranges::count(volumes, std::max(number, 1u) - 1) != 0) Delete(0);
     }
 
@@ -119,7 +119,9 @@ public:
         posix_dir folder(path_);
         return Find(folder)->GetInode();
     }
-    bool IsNewFormatArchive() override { return Utils::HasQxfxExtension(name_); }
+    bool IsNewFormatArchive() override {
+        return Utils::HasQxfxExtension(name_) || location_->GetTraits()->SupportsOnlyNewFormat();
+    }
 
 private:
     // The entry stays the file that it was found to be, whatever takes its name.

@@ -137,24 +137,23 @@ Error GetArchiveVolumeInfo(ri_dir& location, const String& name, ArchiveVolumeIn
     VolumeHeader header;
     if (Error error = ReadVolumeHeader(*file, header)) return error;
 
-    auto state = VolumeState::Flagged;
-    if (!(header.Flags & kFlagged)) {
-        constexpr uint64_t kLockedLength = 0x100000000;
-        file->LockShared(0, kLockedLength, false);  // until the file is closed
-        Error error = file->TakeError();
-        if (error && !IsNotSupported(error)) return error;
-
-        error = CheckLastVolume(*file, header);
-        if (error && error.GetCode() != Messages::NotLastVolume.code) return error;
-        state = error ? VolumeState::Middle : VolumeState::Last;
-    }
     info.Format = header.Magic == kShortMagic ? 1 : header.Magic == kOtherShortMagic ? 2 : 3;
     info.VolumeNumber = header.VolumeNumber;
     info.ArchiveId = header.ArchiveId;
     info.ArchiveTag = header.ArchiveTag;
-    info.State = state;
+    info.State = header.Flags & kFlagged ? VolumeState::Flagged : VolumeState::Middle;
     info.ModificationTime = GetModificationTime(location, name);
-    return {};
+    if (info.State == VolumeState::Flagged) return {};
+
+    constexpr uint64_t kLockedLength = 0x100000000;
+    file->LockShared(0, kLockedLength, false);  // until the file is closed
+    Error error = file->TakeError();
+    if (error && !IsNotSupported(error)) return error;
+
+    error = CheckLastVolume(*file, header);
+    if (error.GetCode() == Messages::NotLastVolume.code) return {};
+    if (!error) info.State = VolumeState::Last;
+    return error;
 }
 
 }  // namespace backupmedia

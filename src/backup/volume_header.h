@@ -35,7 +35,8 @@ struct ArchiveVolumeInfo {
 };
 
 // Examines a volume of the location. FileCorrupted for what is none, CannotLockFile while another
-// process writes it.
+// process writes it. Where its header is sound, `info` has what that tells in any case; else its
+// `Format` stays as it is.
 Common::Error GetArchiveVolumeInfo(Common::ri_dir& location, const Common::String& name,
                                    ArchiveVolumeInfo& info);
 

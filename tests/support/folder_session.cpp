@@ -15,6 +15,7 @@
 #include "archive/places/locations/location_stream_accessor.h"
 #include "archive/places/multi_file_place.h"
 #include "archive/places/raw_stream_place.h"
+#include "archive/places/thread_safe_streams.h"
 #include "archive/sessions/client/adaptive_compression.h"
 #include "archive/sessions/client/blob_encryption.h"
 #include "archive/sessions/client/select_item.h"
@@ -23,6 +24,7 @@
 #include "backup/crypt/crypt_with_password.h"
 #include "backup/crypt/genkey.h"
 #include "core/common/exception.h"
+#include "core/common/guid.h"
 #include "core/file/file_name_encoding.h"
 #include "core/file/posix_descriptor.h"
 #include "platform/agent/folder_location.h"
@@ -65,7 +67,8 @@ private:
             Backup::BackupOptions options;
             options.IsNewFormat = HasOpenModeFlag(mode);
             location->SetBackupOptions(options);
-            const std::shared_ptr streams = CreateLocationStreamAccessor(std::move(location), {});
+            const std::shared_ptr streams = CreateThreadSafeBackupStreamAccessor(
+                CreateLocationStreamAccessor(std::move(location), {}));
             auto lock = CreateArchiveSpinLock(FolderLocks(Folder).CreateLock(name), canceller, 5);
             lock->Lock(IsReadMode(mode) ? READ_LOCK : WRITE_LOCK);
             if (HasOpenModeFlag(mode))
@@ -89,6 +92,32 @@ Common::Descriptor OpenFile(const fs::path& file, int flags) {
     Common::Descriptor descriptor(open(file.c_str(), flags | O_CLOEXEC, 0600));
     if (descriptor.Get() < 0) throw std::system_error(errno, std::generic_category(), file);
     return descriptor;
+}
+
+// Between the listing of a folder and the reading of its files some may vanish, as mail does. They
+// are left out.
+template <class Work>
+void PassOverMissing(const Work& work) {
+    try {
+        work();
+    } catch (const std::system_error& error) {
+        if (error.code() != std::errc::no_such_file_or_directory) throw;
+    }
+}
+
+// Makes an entry beside the one that may have its name, which stays until the new one is whole.
+template <class Work>
+void Replace(const fs::path& file, const Work& make) {
+    Common::Guid guid;
+    guid.Generate();
+    const fs::path made = file.parent_path() / ("." + guid.ToString() + ".tmp");
+    try {
+        make(made);
+        fs::rename(made, file);
+    } catch (...) {
+        fs::remove(made);
+        throw;
+    }
 }
 
 // Calls the function for each number below the count, on so many threads. Once a call has failed no
@@ -131,34 +160,8 @@ public:
 
     void AddFolder(const std::shared_ptr<ItemWriter>& writer, const String& item_path,
                    const fs::path& folder) {
-        for (const auto& entry : fs::directory_iterator(folder)) {
-            const String name = Common::FromFileSystemName(entry.path().filename());
-            const String path = PathBuilder(item_path).GetChildPath(name);
-            struct stat status;
-            if (lstat(entry.path().c_str(), &status) != 0)
-                throw std::system_error(errno, std::generic_category(), entry.path());
-            // Unlike the time of the last change to the data, nobody can set this one back.
-            PropertyTree properties{{"Mode", uint64_t{status.st_mode}},
-                                    {"Changed", uint64_t(status.st_ctim.tv_sec) * 1'000'000'000 +
-                                                    status.st_ctim.tv_nsec}};
-
-            if (S_ISDIR(status.st_mode)) {
-                const auto child = writer->CreateChild(kFileRank, {name, 0, time_});
-                child->WriteProperties(kFileRank, properties);
-                AddFolder(child, path, entry.path());
-                folders_.push_back(child);
-            } else if (S_ISLNK(status.st_mode)) {
-                properties["Target"] = Common::FromFileSystemName(fs::read_symlink(entry.path()));
-                writer->AddChild({kFileRank, {name, 0, time_}, {{kFileRank, properties}}});
-            } else if (S_ISREG(status.st_mode)) {  // who opens a FIFO may wait for ever
-                properties["Size"] = uint64_t(status.st_size);
-                const auto known = known_files_.find(path);
-                if (known != known_files_.end() && known->second.first == properties)
-                    writer->AddChildReference(known->second.second);
-                else
-                    files_.push_back({writer, entry.path(), name, properties});
-            }
-        }
+        for (const auto& entry : fs::directory_iterator(folder))
+            PassOverMissing([&] { AddEntry(writer, item_path, entry.path()); });
     }
 
     // Large files come last: while one of them is written the others soon wait.
@@ -166,7 +169,7 @@ public:
         std::ranges::stable_partition(files_, [](const File& file) { return !file.IsLarge(); });
         RunOnThreads(backup.Threads, files_.size(), [&](size_t i) {
             if (backup.OnFile) backup.OnFile();
-            Write(files_[i]);
+            PassOverMissing([&] { Write(files_[i]); });
         });
         files_.clear();
         for (const auto& folder : folders_) folder->Close();  // each behind those below it
@@ -182,6 +185,36 @@ private:
         uint64_t GetSize() const { return GetTreeProperty<uint64_t>(properties, "Size"); }
         bool IsLarge() const { return GetSize() > kLargeFile; }
     };
+
+    void AddEntry(const std::shared_ptr<ItemWriter>& writer, const String& folder_path,
+                  const fs::path& file) {
+        const String name = Common::FromFileSystemName(file.filename());
+        const String path = PathBuilder(folder_path).GetChildPath(name);
+        struct stat status;
+        if (lstat(file.c_str(), &status) != 0)
+            throw std::system_error(errno, std::generic_category(), file);
+        // Unlike the time of the last change to the data, nobody can set this one back.
+        PropertyTree properties{
+            {"Mode", uint64_t{status.st_mode}},
+            {"Changed", uint64_t(status.st_ctim.tv_sec) * 1'000'000'000 + status.st_ctim.tv_nsec}};
+
+        if (S_ISDIR(status.st_mode)) {
+            const auto child = writer->CreateChild(kFileRank, {name, 0, time_});
+            child->WriteProperties(kFileRank, properties);
+            AddFolder(child, path, file);
+            folders_.push_back(child);
+        } else if (S_ISLNK(status.st_mode)) {
+            properties["Target"] = Common::FromFileSystemName(fs::read_symlink(file));
+            writer->AddChild({kFileRank, {name, 0, time_}, {{kFileRank, properties}}});
+        } else if (S_ISREG(status.st_mode)) {  // who opens a FIFO may wait for ever
+            properties["Size"] = uint64_t(status.st_size);
+            const auto known = known_files_.find(path);
+            if (known != known_files_.end() && known->second.first == properties)
+                writer->AddChildReference(known->second.second);
+            else
+                files_.push_back({writer, file, name, properties});
+        }
+    }
 
     static std::unique_ptr<Buffer> Read(const Common::Descriptor& file, uint64_t size) {
         auto buffer = CreateUninitializedBuffer(size);
@@ -261,8 +294,8 @@ private:
 };
 
 void WriteFile(const fs::path& file, const DataReader& item) {
-    const auto target = OpenFile(file, O_WRONLY | O_CREAT | O_EXCL);
-    try {
+    Replace(file, [&](const fs::path& made) {
+        const auto target = OpenFile(made, O_WRONLY | O_CREAT | O_EXCL);
         const auto source = item.ReadBlob(kContentTag);
         for (;;) {
             const auto block = source->Read(kBlockSize);
@@ -271,10 +304,7 @@ void WriteFile(const fs::path& file, const DataReader& item) {
                 ssize_t(block->GetDataSize()))
                 throw std::system_error(errno, std::generic_category(), file);
         }
-    } catch (...) {
-        fs::remove(file);
-        throw;
-    }
+    });
 }
 
 }  // namespace
@@ -368,13 +398,17 @@ void RestoreFolder(ArchiveSession& session, int64_t backup_time, const fs::path&
         const std::shared_ptr<DataReader> item = items.GetDataReader();
         const PropertyTree properties = ReadItemProperties(*item, kFileRank);
         const auto mode = GetTreeProperty<uint32_t>(properties, "Mode");
-        if (S_ISDIR(mode))
+        if (S_ISDIR(mode)) {
+            if (fs::is_symlink(file)) fs::remove(file);  // it may lead anywhere
             fs::create_directory(file);
-        else if (S_ISLNK(mode))
-            fs::create_symlink(
-                Common::ToFileSystemName(GetTreeProperty<String>(properties, "Target")), file);
-        else
+        } else if (S_ISLNK(mode)) {
+            const String target = GetTreeProperty<String>(properties, "Target");
+            Replace(file, [&](const fs::path& link) {
+                fs::create_symlink(Common::ToFileSystemName(target), link);
+            });
+        } else {
             files.emplace_back(std::move(file), backups.Decode(item, items.GetUid().BackupTime));
+        }
     };
     try_to([&] {
         const auto items = session.SelectItems({{{.What = {.BackupTime = backup_time,

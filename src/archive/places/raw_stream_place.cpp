@@ -21,6 +21,58 @@ using Common::String;
 
 constexpr uint32_t kStreamMode = 0;  // of the location: the stream by its own name
 
+// A stream that is written. Another machine may not see our lock, or may have got it while this one
+// slept. Its backups would be overwritten here, or ours lie in a file that it has replaced.
+class WrittenStream final : public RioFileDelegate {
+public:
+    // A stream that was created has no identifier yet.
+    WrittenStream(std::shared_ptr<rio_file> file, std::shared_ptr<BackupStreamAccessor> accessor,
+                  const String& name, std::optional<uint64_t> identifier)
+        : RioFileDelegate(std::move(file)),
+          accessor_(std::move(accessor)),
+          name_(name),
+          identifier_(identifier),
+          size_(Common::GetFileSize(*this)) {}
+
+    void Write(const void* buffer, size_t size, size_t& count) override {
+        count = 0;
+        if (!IsUnchanged()) return;
+        const uint64_t position = SeekRel(0);
+        RioFileDelegate::Write(buffer, size, count);
+        size_ = std::max(size_, position + count);
+    }
+    void Truncate(int64_t size) override {
+        if (!IsUnchanged()) return;
+        RioFileDelegate::Truncate(size);
+        if (IsOk()) size_ = size;
+    }
+    void IOCTL(Common::IoctlRequest& request) override {  // which may free a part of it
+        if (IsUnchanged()) RioFileDelegate::IOCTL(request);
+    }
+    void Flush() override {
+        RioFileDelegate::Flush();
+        if (IsUnchanged()) Common::KeepErrorOf(*this, [this] { CheckName(); });
+    }
+
+private:
+    bool IsUnchanged() {
+        if (GetSize() != size_ && IsOk()) SetError(Error(Messages::ArchiveLocked));
+        return IsOk();
+    }
+    void CheckName() {
+        const auto stream = FindStream(*accessor_, name_);
+        const auto identifier = stream ? std::optional(stream->GetIdentifier()) : std::nullopt;
+        if (!identifier_) identifier_ = identifier;
+        const bool is_there = identifier || size_ == 0;  // an empty one may have no name yet
+        if (identifier != identifier_ || !is_there) throw Error(Messages::ArchiveLocked);
+    }
+
+    const std::shared_ptr<BackupStreamAccessor> accessor_;
+    const String name_;
+    std::optional<uint64_t> identifier_;
+    uint64_t size_;  // as we left it
+};
+
 class RawStreamArchivePlace final : public SimpleArchivePlaceBase {
 public:
     RawStreamArchivePlace(std::shared_ptr<AppArchiveData> data,
@@ -62,12 +114,13 @@ public:
         String real_name;
         auto file = Get(accessor_).CreateStream(name, GetCreationMode(flags), real_name);
         Common::CheckExpression(name == real_name, "name == realName");
-        return IsCached(name, flags) ? AddCopy(std::move(file), cache_.Open(name)) : file;
+        return Watch(std::move(file), name, flags, std::nullopt);
     }
     std::shared_ptr<rio_file> OpenForReadWrite(const String& name, uint32_t flags) override {
         EnsureWritable();
-        auto file = Get(accessor_).OpenStream(name, kStreamMode)->OpenForWrite();
-        return IsCached(name, flags) ? AddCopy(std::move(file), cache_.Open(name)) : file;
+        const auto stream = Get(accessor_).OpenStream(name, kStreamMode);
+        const uint64_t identifier = stream->GetIdentifier();
+        return Watch(stream->OpenForWrite(), name, flags, identifier);
     }
 
     void Rename(const String& from, const String& to) override {
@@ -136,10 +189,11 @@ private:
     bool IsCached(const String& name, uint32_t flags) const {
         return flags & STREAM_CACHED && cache_.Caches(name);
     }
-    static std::shared_ptr<rio_file> AddCopy(std::shared_ptr<rio_file> file,
-                                             std::unique_ptr<rio_file> copy) {
-        auto both = backupmedia::CreateReadWriteCachedFile(
-            std::make_unique<RioFileDelegate>(std::move(file)), std::move(copy));
+    std::shared_ptr<rio_file> Watch(std::shared_ptr<rio_file> opened, const String& name,
+                                    uint32_t flags, std::optional<uint64_t> identifier) {
+        auto file = std::make_unique<WrittenStream>(std::move(opened), accessor_, name, identifier);
+        if (!IsCached(name, flags)) return file;
+        auto both = backupmedia::CreateReadWriteCachedFile(std::move(file), cache_.Open(name));
         both->SeekEnd(0);
         Common::EnsureFileObjectValid(*both);
         return both;

@@ -14,7 +14,8 @@ namespace VizOdiziv {
 using StorageRemover = std::function<void(ArchivePlace& place, const Common::String& name)>;
 
 // The place of archives whose streams are files of the same names, without metadata of its own.
-// What is written is there at once; a commit adds nothing.
+// What is written is there at once; a commit adds nothing. Once somebody else has changed a stream
+// that is open for writing, or put another in its place, writing and flushing it are ArchiveLocked.
 //
 // With `is_cached`, streams opened as STREAM_CACHED, like "site.qxf.meta", are read from a copy on
 // this machine, unless it can't be made. Those of archives "*.qxfx" have none.

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <fstream>
 #include <future>
@@ -147,6 +148,41 @@ TEST_P(SessionTest, BringsFoldersBack) {
             RunCommand("grep -rl 'Wish you\\|postcard' '" + archive_.string() + "'");
         EXPECT_EQ(legible.empty(), !c.parameters.ReadOptions->Password.empty()) << legible;
     }
+}
+
+TEST_P(SessionTest, RestoresOverWhatIsThere) {
+    for (const char* name : {"file", "other file"}) WriteSource(name, 100);
+    fs::create_directory(source_ / "folder");
+    WriteSource("folder/file", 100);
+    fs::create_symlink("folder", source_ / "link");
+    BackUp({.Time = 1});
+
+    const fs::path target = folder_.Path() / "target", outside = folder_.Path() / "outside";
+    fs::create_directories(target);
+    fs::create_directories(outside);
+    fs::create_symlink(outside, target / "folder");
+    fs::create_symlink("nowhere", target / "file");
+    ASSERT_EQ(mkfifo((target / "other file").c_str(), 0600), 0);
+    for (int i = 0; i != 2; ++i) {
+        RestoreFolder(*Open(MODE_READ), 1, target);
+        EXPECT_EQ(Compare(source_, target), "");
+    }
+    EXPECT_TRUE(fs::is_empty(outside));
+}
+
+TEST_P(SessionTest, PassesOverFilesThatVanishBeforeTheirTurn) {
+    MakeSmallSource();
+    WriteSource("large", 5'000'000);
+    std::atomic<int> file = 0;
+    BackUp({.Time = 1, .OnFile = [&] {
+                if (file++ != 10) return;
+                fs::remove(source_ / "large");
+                fs::remove_all(source_ / "folder");
+            }});
+    const TemporaryFolder target;
+    RestoreFolder(*Open(MODE_READ), 1, target.Path());
+    fs::remove_all(target.Path() / "folder");
+    EXPECT_EQ(Compare(source_, target.Path()), "");
 }
 
 TEST_P(SessionTest, KeepsBackupsWhoseFilesOthersShare) {

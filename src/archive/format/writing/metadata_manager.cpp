@@ -109,7 +109,7 @@ void MetadataManager::DoStart() {
     WriteTag(MD_SESSION_GUID);
     WriteArray<Common::Guid>(*stream_, {guid});
 
-    const int16_t bias = -(Common::GetUtcOffsetMs() / 60000);
+    const int16_t bias = Common::GetUtcOffsetMs() / 60000;
     WriteTag(MD_SESSION_START);
     stream_->WriteValue(SessionStart{version ? version : kDefaultFormatVersion,
                                      Common::GetCurrentTimeMs(), bias, 1});

@@ -60,7 +60,8 @@ public:
     void DeleteStream(const String& name) override {
         const auto data = OpenData(name, 0);
         const uint32_t volume = Backup::Utils::ParseVolumeFileName(name).VolumeNumber;
-        if (data->IsNewFormatArchive() && volume > 1)
+        // "site2.qxf" is an archive of its own, whatever format its location has.
+        if (Backup::Utils::HasQxfxExtension(name) && volume > 1)
             data->DeleteVolumes({volume - 1}, 0);
         else
             data->Delete(0);
@@ -147,14 +148,16 @@ private:
         return location_->OpenArchiveData(name);
     }
 
-    // How the stream was created, as far as its file tells.
+    // How the stream was created, as its volume header tells. Others may have the rest locked.
     CreationMode FindFormat(const String& name) const {
         if (Backup::Utils::HasQxfxExtension(name)) return NEW_FORMAT;
         backupmedia::ArchiveVolumeInfo volume;
         const Error error = backupmedia::GetArchiveVolumeInfo(*GetRoot(), name, volume);
-        if (!error)
+        if (volume.Format != 0)
             return volume.State == backupmedia::VolumeState::Flagged ? FOLDER_ARCHIVE : OLD_FORMAT;
-        if (error.FindByCode(Messages::FileNotFound.code)) throw error;
+        if (!error.FindByCode(Messages::FileCorrupted.code) &&
+            !error.FindByCode(Messages::EndOfFile.code))
+            throw error;
         Common::TraceErrorAtLevel1(error);
         return NEW_FORMAT;
     }

@@ -126,25 +126,28 @@ std::shared_ptr<Stream> ArchiveAccessor::OpenData(bool is_new) {
 
 // ---- The archive
 
-bool ArchiveAccessor::HasBackup() {
+std::shared_ptr<Stream> ArchiveAccessor::FindMetadata() {
     // Where it holds none, a first backup goes on or has broken off, and the next begins anew.
     if (place_->DoesExist(metadata_name_))
-        return HoldsBackup(place_->OpenForRead(metadata_name_, kMetadataFlags));
+        return HoldsBackup(place_->OpenForRead(metadata_name_, kMetadataFlags))
+                   ? OpenMetadata(metadata_name_)
+                   : nullptr;
     // Without it, the data may be that of many backups.
     const String other_data_name = data_name_.substr(0, data_name_.size() - 3) + u"QXF";
-    if (!place_->DoesExist(data_name_) && !place_->DoesExist(other_data_name)) return false;
-    if (IsReadMode(mode_) || !TakeConsolidated())
+    if (!place_->DoesExist(data_name_) && !place_->DoesExist(other_data_name)) return nullptr;
+    if (!place_->DoesExist(consolidated_name_))
         throw Error(Messages::ArchiveMetadataNotFound).AddReason(Error(Messages::FileNotFound));
-    return true;
-}
 
-// Where a rename has broken off, the next metadata is the only one. It is whole then; what an
-// earlier deletion has left may not be, and some locations overlook a file for a moment.
-bool ArchiveAccessor::TakeConsolidated() {
-    if (!place_->DoesExist(consolidated_name_)) return false;
-    ArchiveApi::EnsureMetadataWhole(*OpenMetadata(consolidated_name_));
-    if (!place_->DoesExist(metadata_name_)) place_->Rename(consolidated_name_, metadata_name_);
-    return true;
+    // Where a rename has broken off, the next metadata is the only one. It is whole then; what an
+    // earlier deletion has left may not be, and some locations overlook a file for a moment.
+    auto consolidated = OpenMetadata(consolidated_name_);
+    ArchiveApi::EnsureMetadataWhole(*consolidated);
+    if (!place_->DoesExist(metadata_name_)) {
+        if (IsReadMode(mode_)) return consolidated;
+        consolidated.reset();
+        place_->Rename(consolidated_name_, metadata_name_);
+    }
+    return OpenMetadata(metadata_name_);
 }
 
 std::shared_ptr<ArchiveApi::Archive> ArchiveAccessor::GetArchive(bool creates) {
@@ -168,11 +171,12 @@ std::shared_ptr<ArchiveApi::Archive> ArchiveAccessor::OpenArchive(bool creates,
     // Who tries to be alone gives it up.
     if (const auto lock = FindRawStreamLock(*place_); lock && !IsReadMode(mode_))
         lock->Lock(WRITE_LOCK);
-    const bool is_new = !HasBackup();
+    auto metadata = FindMetadata();
+    const bool is_new = !metadata;
     if (is_new && !creates) return nullptr;
 
-    const auto metadata = is_new ? CreateMetadata(metadata_name_) : OpenMetadata(metadata_name_);
     if (is_new) {
+        metadata = CreateMetadata(metadata_name_);
         Crypto::EncryptionParameters encryption = encryption_;
         if (encryption.algorithm == 0) encryption.algorithm = 1;  // 0 would protect nothing
         Common::ThrowIfError(metadata->CreateEncryption(encryption));
@@ -272,12 +276,15 @@ void ArchiveAccessor::ReplaceMetadata(bool is_alone) {
             Common::ThrowIfError(operation->Execute());
             // Damage that did no harm so far could make all backups unreadable.
             CheckSchema(*consolidated);
+            // Without our lock, others may have added backups since it was read.
+            uint64_t size;
+            Common::CheckedFlush(*metadata->GetOFile(size));
         }  // which closes the streams
         check_volumes(consolidated_name_);
         place_->Rename(consolidated_name_, metadata_name_);
     } catch (...) {
         Common::TraceExceptionOf([this] {
-            HasBackup();  // tries again what the rename has left undone
+            FindMetadata();  // tries again what the rename has left undone
             DeleteConsolidated();
         });
         throw;

@@ -20,7 +20,8 @@ using ArchiveMutex = std::shared_ptr<std::recursive_mutex>;
 //     site.qxf~.meta    the next metadata, as long as a deletion writes it
 //
 // A deletion that broke off may leave the last one: beside the metadata it means nothing, but some
-// locations delete a file before another takes its name. Then it is all there is.
+// locations delete a file before another takes its name. Then it is all there is: who writes gives
+// it the name, who reads opens it as it is.
 //
 // All calls but DeleteArchiveStreams hold the mutex.
 class ArchiveAccessor {
@@ -56,8 +57,7 @@ private:
     std::shared_ptr<ArchiveApi::Stream> CreateMetadata(const Common::String& name);
     void RecoverKey(ArchiveApi::Stream& metadata);
     std::shared_ptr<ArchiveApi::Stream> OpenData(bool is_new);
-    bool HasBackup();
-    bool TakeConsolidated();
+    std::shared_ptr<ArchiveApi::Stream> FindMetadata();  // null where there is no backup
     std::shared_ptr<ArchiveApi::Archive> OpenArchive(bool creates, uint32_t operation_value = 0);
     bool TryFreeSpace();
     void ReplaceMetadata(bool is_alone);

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <cstdlib>
 #include <map>
 
 #include "archive/format/maintenance.h"
@@ -185,6 +186,25 @@ TEST_P(OutputArchiveTest, AppendsSessionsThatReadBack) {
     Reader reader(folder.Path());
     EXPECT_EQ(reader.input.GetPreloadSessionResult(), SF_FINISHED);
     EXPECT_EQ(reader.input.GetLastItemId(), 5 + 30'001u);
+}
+
+TEST(OutputArchive, TellsTheTimeZoneOfASession) {
+    is_encrypted = false;
+    const TemporaryFolder folder;
+    const char* const zone = std::getenv("TZ");
+    const std::string previous = zone ? zone : "";
+    setenv("TZ", "ABC-1", 1);  // an hour ahead of UTC
+    tzset();
+    Append(folder.Path(), kFirst);
+    zone ? setenv("TZ", previous.c_str(), 1) : unsetenv("TZ");
+    tzset();
+
+    constexpr uint32_t kOffset = 4 + 22 + 12;  // behind a word, the record 66 and half of another
+    const Reader reader(folder.Path());
+    InputStreamManager units(*reader.metadata->GetIFile(), true, 1 << 20);
+    int16_t bias = 0;
+    units.ReadAt({0, kOffset}, &bias, sizeof bias);
+    EXPECT_EQ(bias, -60);
 }
 
 // Each piece of records is written as soon as an item has data.

@@ -11,6 +11,7 @@
 #include "archive/places/stream_names.h"
 #include "backup/volume_names.h"
 #include "core/file/checked_operations.h"
+#include "core/file/posix_folder.h"
 #include "io/pointer_variant.h"
 #include "platform/agent/folder_location.h"
 #include "support/file_driver.h"
@@ -104,9 +105,13 @@ TEST_F(LocationStreams, NeverLieOutsideTheFolder) {
 }
 
 TEST_F(LocationStreams, AreDeletedByVolumes) {
-    const auto left = [&](const String& deleted) {
+    const auto left = [&](const String& deleted, bool is_online = false) {
         for (const char* name : {"site.qxfx", "site-0002.qxfx", "site3.qxf"}) Store(name);
-        OpenFolder()->DeleteStream(deleted);
+        const std::shared_ptr location = OpenFolderLocation(folder_.Path(), is_online);
+        Backup::BackupOptions options;
+        options.IsNewFormat = is_online;
+        location->SetBackupOptions(options);
+        CreateLocationStreamAccessor(location, {})->DeleteStream(deleted);
         std::vector<bool> exist;
         for (const char* name : {"site.qxfx", "site-0002.qxfx", "site3.qxf"})
             exist.push_back(std::filesystem::exists(folder_.Path() / name));
@@ -114,7 +119,8 @@ TEST_F(LocationStreams, AreDeletedByVolumes) {
     };
     EXPECT_THAT(left(u"site.qxfx"), ElementsAre(false, true, true));
     EXPECT_THAT(left(u"site-0002.qxfx"), ElementsAre(true, false, true));
-    EXPECT_THAT(left(u"site3.qxf"), ElementsAre(true, true, false));
+    for (const bool is_online : {false, true})
+        EXPECT_THAT(left(u"site3.qxf", is_online), ElementsAre(true, true, false));
 }
 
 // A folder whose location does more. It takes down what is opened and created, and in which format.
@@ -205,6 +211,9 @@ TEST_F(LocationStreams, HaveTheFormatOfTheirLocationAndFile) {
         return text;
     };
     Store("old.qxf", bytes(0x8F5C36C6u, 1u, 1u) + std::string(100, ' '));  // a volume's header
+    Store("locked.qxf", bytes(0x8F5C36C6u, 1u, 1u));
+    const Common::ForeignLock writer(folder_.Path() / "locked.qxf");
+    ASSERT_EQ(mkfifo((folder_.Path() / "pipe.qxf").c_str(), 0600), 0);
     Store("folder.qxf", bytes(0xA2B924CEu, uint16_t{24}, uint16_t{1}, uint64_t{1}, 0u, 1u));
     Store("other.qxf", "something else");
     Store("resolved_absent.qxf", "something else");
@@ -226,6 +235,8 @@ TEST_F(LocationStreams, HaveTheFormatOfTheirLocationAndFile) {
         {FOLDERS, u"old.qxf", 1, "open old resolved_old.qxf"},
         {FOLDERS, u"folder.qxf", 0, "folder old folder.qxf"},
         {FOLDERS, u"other.qxf", 0, "open new other.qxf"},
+        {FOLDERS, u"locked.qxf", 0, "open old locked.qxf"},
+        {FOLDERS, u"pipe.qxf", 0, "", Messages::NotSupported.code},
         {FOLDERS, u"absent.qxf", 0, "open new resolved_absent.qxf"},
         {FOLDERS, u"none.qxf", 0, "", kNotFound},
         {FOLDERS_NEW, u"none.qxf", 1, "open new none.qxf", kNotFound},

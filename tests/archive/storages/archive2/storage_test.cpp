@@ -4,6 +4,7 @@
 
 #include <fstream>
 #include <random>
+#include <thread>
 
 #include "archive/format/append_archive.h"
 #include "archive/format/messages.h"
@@ -355,21 +356,81 @@ TEST_F(Archive2Storage, SurvivesARenameThatBreaksOff) {
         };
         ASSERT_FALSE(Delete({failures}));
         memory_->OnCall = nullptr;
-        if (failures == 2) {
-            EXPECT_EQ(ThrownError([&] { Describe(); }).GetCode(),
-                      Messages::ArchiveMetadataNotFound.code);
-            ASSERT_FALSE(Backup(4));
-        }
-        EXPECT_EQ(Describe(),
-                  DescribeBackups(failures == 1 ? BackupTimes{2, 3} : BackupTimes{3, 4}));
+        const auto names = memory_->GetNames();
+        EXPECT_EQ(Describe(), DescribeBackups(failures == 1 ? BackupTimes{2, 3} : BackupTimes{3}));
+        EXPECT_EQ(memory_->GetNames(), names) << "who reads may not write";
     }
+    ASSERT_FALSE(Backup(4));
+    EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{3, 4}));
+    EXPECT_EQ(memory_->GetNames(), (std::vector<String>{kData, kMetadata}));
 
     // One that isn't whole was never meant to take the place.
     const std::string metadata = memory_->Load(kMetadata);
     memory_->Store(u"site.qxf~.meta", metadata.substr(0, metadata.size() - 100));
     memory_->DeleteStream(kMetadata);
+    EXPECT_EQ(ThrownError([&] { Describe(); }).GetCode(), Messages::MetadataReadError.code);
     EXPECT_EQ(Backup(5).GetCode(), Messages::MetadataReadError.code);
     EXPECT_EQ(memory_->GetNames(), (std::vector<String>{kData, u"site.qxf~.meta"}));
+}
+
+// A machine sleeps in the middle of its work, its lock vanishes, and another one works on.
+TEST_F(Archive2Storage, HarmsNoBackupOfOthersOnceItsLockIsLost) {
+    const struct {
+        const char* what;
+        std::function<void()> others;
+        BackupTimes left;
+    } cases[] = {
+        {"backup", [&] { ASSERT_FALSE(Backup(2)); }, {1, 2}},
+        {"deletion", [&] { ASSERT_FALSE(Delete({1})); }, {}},
+        {"new archive",
+         [&] {
+             DeleteArchive();
+             ASSERT_FALSE(Backup(2));
+         },
+         {2}},
+    };
+    const auto lose_lock = [&] { std::filesystem::remove(folder_.Path() / "site.lock"); };
+    const std::string large(5 << 20, 'x');  // is written at once
+    for (const auto& c : cases)
+        for (const std::string& text : {std::string("small"), large}) {
+            SCOPED_TRACE(testing::Message() << c.what << ", " << text.size());
+            memory_ = std::make_shared<MemoryStreams>();
+            streams_ = memory_;
+            ASSERT_FALSE(Backup(1));
+            const Error error = ThrownError([&] {
+                const auto session = Open(MODE_APPEND);
+                const auto root =
+                    session->GetStorage().Writer->OpenRoot({}, session->GetResolver());
+                const auto backup = root->CreateChild(0, SessionUid(9));
+                const auto blob = backup->CreateBlob({1, 1});
+                blob->Write(ToBuffer(text.data(), text.size()));
+                while (text == large && memory_->OpenStream(kData, 0)->GetSize() < 4'000'000)
+                    std::this_thread::yield();  // two units are under way
+                lose_lock();
+                c.others();
+                blob->Write(ToBuffer(text.data(), text.size()));
+                blob->Close();
+                backup->Close();
+                root->Close();
+                session->Commit();
+            });
+            EXPECT_TRUE(error.FindByCode(Messages::ArchiveLocked.code));
+            EXPECT_EQ(Describe(), DescribeBackups(c.left));
+            ASSERT_FALSE(Backup(10));
+        }
+
+    // Deletions are there before the metadata is replaced, which may last longer. A backup without
+    // data changes the metadata alone.
+    const TreeItem empty{.Uid = SessionUid(11)};
+    memory_->OnCall = [&, is_first = true](const std::string& call) mutable {
+        if (!call.starts_with("Write site.qxf~.meta") || !std::exchange(is_first, false)) return;
+        lose_lock();
+        const auto reader = Open(MODE_READ);  // or the backup would delete the new metadata
+        ASSERT_FALSE(Backup(empty));
+    };
+    ASSERT_FALSE(Delete({2}));
+    memory_->OnCall = nullptr;
+    EXPECT_EQ(Describe(), DescribeBackups(std::vector{MakeBackup(10), empty}));
 }
 
 TEST_F(Archive2Storage, WaitsForTheDiskAsOftenHoweverManyBackupsStay) {
