@@ -1,5 +1,6 @@
 // Archive sessions on another agent: one whose bridge there does nothing, against a plain loopback
-// socket that moves as many bytes; and one that lists an archive, against the same in this process.
+// socket that moves as many bytes; and one that lists an archive and reads small files, against the
+// same in this process.
 
 #include <thread>
 
@@ -21,7 +22,7 @@ using Bench::ConnectLoopback;
 using Bench::Time;
 
 constexpr size_t kBlock = 256 << 10, kBlocks = 2000;
-constexpr uint32_t kItems = 100'000;
+constexpr uint32_t kItems = 100'000, kFiles = 10'000;
 
 // Every blob is endless.
 class MemoryBridge final : public RecordingBridge {
@@ -34,13 +35,16 @@ public:
     void PostBatch(const std::shared_ptr<WriteOperationsBatch>&) override {}
 };
 
-void WriteItems(ArchiveSession& session) {
+void WriteItems(ArchiveSession& session, uint32_t count, bool has_data) {
     const auto root = session.CreateItemWriter(u"SqliteRanked", nullptr);
     const auto backup = root->CreateChild(0, {u"Session", 1, 100});
-    for (uint32_t i = 0; i < kItems; ++i)
-        backup->AddChild({0,
-                          {u"item " + Common::ToUtf16String(i), 1, 100},
-                          {{0, {{"Size", uint64_t{i}}, {"Name", Common::String(u"some text")}}}}});
+    for (uint32_t i = 0; i < count; ++i) {
+        ChildItemData item{0,
+                           {u"item " + Common::ToUtf16String(i), 1, 100},
+                           {{0, {{"Size", uint64_t{i}}, {"Name", Common::String(u"some text")}}}}};
+        if (has_data) item.Blob = BlobData{{1}, CreateUninitializedBuffer(i % 8'000)};
+        backup->AddChild(item);
+    }
     backup->Close();
     root->Close();
     session.Close();
@@ -52,6 +56,16 @@ void ReadItems(ArchiveSession& session) {  // in frames of 1,000
     uint32_t count = 0;
     for (; items->IsValid(); items->MoveNext()) ++count;
     if (count != kItems) std::abort();
+}
+
+void ReadFiles(ArchiveSession& session) {
+    const auto items = session.SelectItems(
+        {{{.What = {.Path = u"Session", .Traversal = TraversalKind::Children}, .Where = {}}}});
+    for (; items->IsValid(); items->MoveNext()) {
+        const auto blob = items->GetDataReader()->ReadBlob(1);
+        while (blob->Read(1 << 20)->GetDataSize() != 0) {
+        }
+    }
 }
 
 // The same calls as plain bytes: some there, then some back.
@@ -126,13 +140,19 @@ int main() {
             },
             [&] { return Time([] { Exchange(1, kBlock, kBlocks); }); });
 
-    const TemporaryFolder folder;
-    const auto parameters = MakeFolderParameters();
-    WriteItems(*OpenFolderSession(folder.Path(), MODE_APPEND, parameters, canceller));
-    const auto local = OpenFolderSession(folder.Path(), MODE_READ, parameters, canceller);
-    const auto remote = OpenRemoteFolderSession(folder.Path(), MODE_READ, parameters, canceller);
     Bench::PrintHead("an archive in a folder", "this process");
-    Compare(
-        "100,000 items", [&] { return Time([&] { ReadItems(*remote); }); },
-        [&] { return Time([&] { ReadItems(*local); }); });
+    const auto compare = [&](const char* what, uint32_t count, bool has_data, auto read, int runs) {
+        const TemporaryFolder folder;
+        const auto parameters = MakeFolderParameters();
+        WriteItems(*OpenFolderSession(folder.Path(), MODE_APPEND, parameters, canceller), count,
+                   has_data);
+        const auto local = OpenFolderSession(folder.Path(), MODE_READ, parameters, canceller);
+        const auto remote =
+            OpenRemoteFolderSession(folder.Path(), MODE_READ, parameters, canceller);
+        Compare(
+            what, [&] { return Time([&] { read(*remote); }); },
+            [&] { return Time([&] { read(*local); }); }, runs);
+    };
+    compare("listing 100,000 items", kItems, false, ReadItems, 20);
+    compare("reading 10,000 small files", kFiles, true, ReadFiles, 5);
 }

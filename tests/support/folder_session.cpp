@@ -388,7 +388,7 @@ void RestoreFolder(ArchiveSession& session, int64_t backup_time, const fs::path&
     };
 
     StoredBackups backups(session);
-    std::vector<std::pair<fs::path, std::shared_ptr<DataReader>>> files;
+    std::vector<std::pair<fs::path, std::shared_ptr<DataReader>>> files;  // are read in this order
     const auto restore = [&](ItemsReader& items) {
         fs::path file = folder;
         const String item_path = items.GetUid().FullPath;

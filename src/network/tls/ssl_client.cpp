@@ -285,6 +285,12 @@ void SSLClientImpl::Connect() {
 // ---- Sending ------------------------------------------------------------------------------
 
 bool SSLClientImpl::Send(ConstBytes first, ConstBytes second, ConstBytes third) {
+    std::vector<uint8_t> joined;
+    if (first.size() + second.size() + third.size() <= SSL3_RT_MAX_PLAIN_LENGTH) {
+        Append(joined, {first, second, third});  // a record for each takes longer
+        first = joined;
+        second = third = {};
+    }
     {
         const std::lock_guard lock(sending_);
         size_t unsent = 0;

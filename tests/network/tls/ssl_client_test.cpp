@@ -258,7 +258,7 @@ TEST_F(SSLClientTest, RefusesANewHandshakeOnTheWay) {
     EXPECT_EQ(received.get(), "");
 }
 
-// A server that asks for new handshakes, and reads none of the answers.
+// A server that can ask for new handshakes, and then reads none of the answers.
 class DeafServer {
 public:
     DeafServer(Common::Descriptor descriptor, const std::string& certificate)
@@ -273,6 +273,10 @@ public:
 
     bool Ask() { return SSL_renegotiate(ssl_.get()) == 1 && SSL_do_handshake(ssl_.get()) == 1; }
     void Send(char byte) { EXPECT_EQ(SSL_write(ssl_.get(), &byte, 1), 1); }
+    std::string ReceiveRecord() {
+        char buffer[SSL3_RT_MAX_PLAIN_LENGTH];
+        return {buffer, size_t(std::max(SSL_read(ssl_.get(), buffer, sizeof(buffer)), 0))};
+    }
     void DropAnswers() const {
         char buffer[1000];
         while (recv(descriptor_.Get(), buffer, sizeof(buffer), MSG_DONTWAIT) > 0) {
@@ -284,6 +288,21 @@ private:
     const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context_;
     std::unique_ptr<SSL, decltype(&SSL_free)> ssl_{nullptr, SSL_free};
 };
+
+TEST_F(SSLClientTest, SendsSmallPiecesInOneRecord) {
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
+    auto accepted = std::async([&, descriptor = ends[1]] {
+        return std::make_unique<DeafServer>(Common::Descriptor(descriptor), GetPem());
+    });
+    const auto client = CreateSSLClient(
+        settings_, CreateInterruptibleSocket(Common::Descriptor(ends[0]), PipeSocketType));
+    const auto server = accepted.get();
+    const std::vector<uint8_t> text(SSL3_RT_MAX_PLAIN_LENGTH, 'a');
+    const ConstBytes data(text);
+    EXPECT_TRUE(client->Send(data.first(19), data.first(3), data.subspan(22)));
+    EXPECT_EQ(server->ReceiveRecord().size(), text.size());
+}
 
 TEST_F(SSLClientTest, KeepsFewAnswersForAPeerThatReadsNone) {
     int ends[2];

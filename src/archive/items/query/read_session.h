@@ -1,9 +1,18 @@
 #pragma once
 
+#include <span>
+
 #include "archive/items/query/item_query.h"
 #include "archive/items/query/query_result.h"
 
 namespace VizOdiziv {
+
+struct BlobName {
+    uint64_t ItemId;  // in its view
+    uint8_t Tag;
+
+    bool operator==(const BlobName&) const = default;
+};
 
 // The reading half of an archive session. Views and blobs have handles, never 0, and stay open
 // until they are closed; closing one that isn't open does nothing, anything else on it throws.
@@ -20,6 +29,12 @@ public:
     virtual void CancelView(uint64_t view) = 0;
 
     virtual void CloseView(uint64_t view) = 0;
+
+    // Tells that the first of the blobs is opened next, and which follow it in the order of the
+    // view. A session on another agent reads them ahead for whoever keeps to that order.
+    virtual void ExpectBlobs(uint64_t view, std::span<const BlobName> blobs) {
+        (void)view, (void)blobs;
+    }
 
     // A blob of an item that the view has given. It stays open when the view is closed.
     virtual uint64_t OpenBlob(uint64_t view, uint64_t item_id, uint8_t tag) = 0;

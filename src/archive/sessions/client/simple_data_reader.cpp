@@ -41,9 +41,12 @@ private:
 
 class SimpleDataReader final : public DataReader {
 public:
-    SimpleDataReader(uint64_t view, std::shared_ptr<const ItemData> item,
+    SimpleDataReader(uint64_t view, std::shared_ptr<const ItemData> item, FollowingBlobs blobs,
                      std::shared_ptr<ReadSession> session)
-        : view_(view), item_(std::move(item)), session_(std::move(session)) {}
+        : view_(view),
+          item_(std::move(item)),
+          blobs_(std::move(blobs)),
+          session_(std::move(session)) {}
 
     std::vector<uint32_t> GetPropertyRanks() const override {
         const auto ranks = std::views::keys(item_->Properties);
@@ -56,8 +59,10 @@ public:
         properties = found->second;
     }
     std::shared_ptr<RandomAccessInputStream> ReadBlob(uint8_t tag) const override {
-        if (std::ranges::find(item_->Blobs, tag, &BlockInfo::Tag) == item_->Blobs.end())
-            return DataReader::ReadBlob(tag);
+        const auto blob = std::ranges::find(item_->Blobs, tag, &BlockInfo::Tag);
+        if (blob == item_->Blobs.end()) return DataReader::ReadBlob(tag);
+        const size_t place = blobs_.First + (blob - item_->Blobs.begin());
+        session_->ExpectBlobs(view_, std::span(*blobs_.Frame).subspan(place));
         return std::make_shared<SessionBlobStream>(session_, view_, item_->Id, tag);
     }
     bool HasProperties(uint32_t rank) const override { return item_->Properties.contains(rank); }
@@ -65,6 +70,7 @@ public:
 private:
     const uint64_t view_;
     const std::shared_ptr<const ItemData> item_;
+    const FollowingBlobs blobs_;
     const std::shared_ptr<ReadSession> session_;
 };
 
@@ -72,8 +78,10 @@ private:
 
 std::unique_ptr<DataReader> CreateSimpleDataReader(uint64_t view,
                                                    std::shared_ptr<const ItemData> item,
+                                                   FollowingBlobs blobs,
                                                    std::shared_ptr<ReadSession> session) {
-    return std::make_unique<SimpleDataReader>(view, std::move(item), std::move(session));
+    return std::make_unique<SimpleDataReader>(view, std::move(item), std::move(blobs),
+                                              std::move(session));
 }
 
 }  // namespace VizOdiziv

@@ -16,6 +16,13 @@ std::shared_ptr<ReadSession> HoldView(std::shared_ptr<ReadSession> session, uint
             }};
 }
 
+std::shared_ptr<const std::vector<BlobName>> ListBlobs(const std::vector<ItemData>& frame) {
+    std::vector<BlobName> blobs;
+    for (const ItemData& item : frame)
+        for (const BlockInfo& blob : item.Blobs) blobs.push_back({item.Id, blob.Tag});
+    return std::make_shared<const std::vector<BlobName>>(std::move(blobs));
+}
+
 class SimpleItemsReader final : public ItemsReader {
 public:
     SimpleItemsReader(std::shared_ptr<ReadSession> session, const ItemSelection& selection,
@@ -29,7 +36,7 @@ public:
     ItemUid GetUid() override { return GetItem()->Uid; }
     uint32_t GetRank() override { return GetItem()->Rank; }
     std::unique_ptr<DataReader> GetDataReader() override {
-        return CreateSimpleDataReader(view_, GetItem(), session_);
+        return CreateSimpleDataReader(view_, GetItem(), blobs_, session_);
     }
     bool IsValid() override { return item_ != nullptr; }
     void MoveNext() override {
@@ -45,12 +52,14 @@ private:
     }
 
     void TakeNext() {
+        if (item_) blobs_.First += item_->Blobs.size();
         item_ = nullptr;
         if (next_ == frame_.size()) {
             next_ = 0;
             frame_.clear();
             frame_ = session_->ReadNextFrame(view_, frame_size_);
             if (frame_.empty()) return;
+            blobs_ = {ListBlobs(frame_)};
         }
         item_ = std::make_shared<const ItemData>(std::move(frame_[next_++]));
     }
@@ -61,6 +70,7 @@ private:
     std::vector<ItemData> frame_;
     size_t next_ = 0;                       // in the frame
     std::shared_ptr<const ItemData> item_;  // null at the end; its data readers share it
+    FollowingBlobs blobs_;                  // from the item on
 };
 
 }  // namespace

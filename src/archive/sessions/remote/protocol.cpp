@@ -16,8 +16,8 @@ bool SendCall(Connectivity::Connection& connection, uint64_t handle, const Recor
     return connection.SendRequest(head.TakeResult(), handler, 0, body);
 }
 
-std::span<const uint8_t> ReadReply(const RecordBytes& reply) {
-    FlatDeserializer from(reply, Utf8Strings);
+std::span<const uint8_t> ReadReply(Connectivity::Packet reply) {
+    FlatDeserializer from(reply.data(), reply.size(), Utf8Strings);
     Common::ThrowIfError(from.ReadError(1));
     return from.ReadBlobView(2);
 }

@@ -77,12 +77,12 @@ bool SendCall(Connectivity::Connection& connection, uint64_t handle, const Recor
               const std::shared_ptr<Connectivity::ReplyHandler>& handler = {});
 
 // The result, which lies in the reply. Throws the error that the reply tells.
-std::span<const uint8_t> ReadReply(const RecordBytes& reply);
+std::span<const uint8_t> ReadReply(Connectivity::Packet reply);
 
 // Gives the arguments that the method has changed. The result of one that changes nothing isn't
 // read: it has been carried out, whatever the agent put there.
 template <class... Arguments>
-void DecodeReply(const RecordBytes& reply, const Arguments&... arguments) {
+void DecodeReply(Connectivity::Packet reply, const Arguments&... arguments) {
     [[maybe_unused]] const auto result = ReadReply(reply);
     if constexpr ((Detail::IsOut<Arguments> || ...)) {
         Serialization::FlatDeserializer from(result.data(), result.size(),

@@ -5,6 +5,7 @@
 #include "archive/sessions/remote/batch_encoding.h"
 #include "archive/sessions/remote/open_encoding.h"
 #include "archive/sessions/remote/query_encoding.h"
+#include "archive/sessions/remote/remote_blobs.h"
 #include "archive/sessions/remote/session_methods.h"
 #include "core/common/exception.h"
 #include "core/common/optional.h"
@@ -119,10 +120,12 @@ public:
             is_cancelled_ = true;
             session = created_session_;
         }
+        blobs_.Stop();
         executor_->Cancel(session ? MakeRequest(CANCEL, session) : RecordBytes());
     }
 
     void Close(bool commit) override {
+        blobs_.Stop();
         if (!commit) return RollBack(session_.Get());
         ExecuteOrRollBack(CLOSE, session_.Get(), commit);
     }
@@ -140,12 +143,13 @@ public:
         return std::move(frame.Items);
     }
     void CancelView(uint64_t view) override { Call(CANCEL_VIEW, view); }
-    void CloseView(uint64_t view) override { Free(CLOSE_VIEW, view, view); }
+    void CloseView(uint64_t view) override { blobs_.CloseView(view); }
 
+    void ExpectBlobs(uint64_t view, std::span<const BlobName> blobs) override {
+        blobs_.Expect(view, blobs);
+    }
     uint64_t OpenBlob(uint64_t view, uint64_t item_id, uint8_t tag) override {
-        uint64_t blob = 0;
-        Call(OPEN_BLOB, view, item_id, tag, Out(blob));
-        return blob;
+        return blobs_.Open(view, {item_id, tag});
     }
     std::unique_ptr<Buffer> ReadNextBlock(uint64_t blob, uint64_t size) override {
         std::vector<uint8_t> bytes;
@@ -154,11 +158,9 @@ public:
     }
     std::unique_ptr<Buffer> ReadBlock(uint64_t blob, uint64_t offset, uint64_t size,
                                       bool sequential) override {
-        std::vector<uint8_t> bytes;
-        Call(READ_BLOCK, blob, offset, std::min(size, kLargestBlock), sequential, Out(bytes));
-        return CreateBufferOverBlob(std::move(bytes));
+        return blobs_.Read(blob, offset, std::min(size, kLargestBlock), sequential);
     }
-    void CloseBlob(uint64_t blob) override { Free(CLOSE_BLOB, blob); }
+    void CloseBlob(uint64_t blob) override { blobs_.Close(blob); }
 
     // ---- Writing
 
@@ -195,13 +197,19 @@ public:
 
     // ---- Backups
 
-    void DeleteRoots(int64_t first, int64_t last) override { Call(DELETE_ROOTS, first, last); }
+    void DeleteRoots(int64_t first, int64_t last) override {
+        blobs_.Finish();
+        Call(DELETE_ROOTS, first, last);
+    }
     BackupTimes GetDeletableVersions(const BackupTimes& backups) override {
         BackupTimes deletable;
         Call(GET_DELETABLE_VERSIONS, backups, Out(deletable));
         return deletable;
     }
-    void DeleteItems(const BackupTimes& backups) override { Call(DELETE_ITEMS, backups); }
+    void DeleteItems(const BackupTimes& backups) override {
+        blobs_.Finish();
+        Call(DELETE_ITEMS, backups);
+    }
     bool CheckItems(const BackupTimes& backups) override {
         bool result = false;
         Call(CHECK_ITEMS, backups, Out(result));
@@ -220,10 +228,6 @@ public:
 
 private:
     template <class... Arguments>
-    static RecordBytes MakeRequest(SessionMethod method, const Arguments&... arguments) {
-        return SerializeRequest({ArchiveBridge, method}, arguments...);
-    }
-    template <class... Arguments>
     void Execute(SessionMethod method, const Arguments&... arguments) {
         DecodeReply(executor_->Execute(MakeRequest(method, arguments...)), arguments...);
     }
@@ -232,17 +236,12 @@ private:
         Execute(method, session_.Get(), arguments...);
     }
 
-    // Whoever lets go of a view or a blob doesn't wait for an agent that has gone.
-    template <class... Arguments>
-    void Free(SessionMethod method, const Arguments&... arguments) {
-        DecodeReply(executor_->ExecuteOnce(MakeRequest(method, session_.Get(), arguments...)));
-    }
-
     // Whatever fails, a cancel or the agent, the archive may be open over there, or about to be. It
     // doesn't stay so.
     template <class... Arguments>
     void ExecuteOrRollBack(SessionMethod method, uint64_t session, const Arguments&... arguments) {
         try {
+            blobs_.Finish();
             Execute(method, session, arguments...);
         } catch (...) {
             Common::TraceExceptionOf([&] { RollBack(session); });
@@ -266,6 +265,7 @@ private:
     const std::unique_ptr<RemoteRequestExecutor> executor_;
     const std::shared_ptr<RemotingUtils::SpeedLimitator> limiter_;
     Core::Optional<uint64_t> session_;  // once the archive is open
+    RemoteBlobs blobs_{*executor_, session_};
 
     std::mutex cancel_mutex_;
     bool is_cancelled_ = false;

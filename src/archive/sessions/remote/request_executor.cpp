@@ -2,6 +2,8 @@
 
 #include <condition_variable>
 #include <future>
+#include <list>
+#include <set>
 
 #include "archive/sessions/remote/messages.h"
 #include "archive/sessions/remote/method_dispatcher.h"
@@ -15,6 +17,21 @@
 #include "tasks/simple_task_workflow.h"
 
 namespace VizOdiziv {
+
+// A call as it goes out, over each connection in the same way.
+struct OutgoingCall {
+    uint64_t Handle;
+    std::shared_ptr<const RecordBytes> Body;
+};
+
+struct CallSeries {
+    NextCall Next;
+    OutgoingCall Call;                                     // the one under way
+    std::shared_ptr<Connectivity::ReplyHandler> Delivery;  // the last; null once it is answered
+    std::condition_variable Ended;
+    bool HasEnded = false;
+};
+
 namespace {
 
 using namespace std::chrono_literals;
@@ -32,7 +49,14 @@ constexpr std::chrono::milliseconds kGraceForQuestions(1000);  // that are open 
 constexpr uint64_t kOpeningHandle = 0;
 constexpr Clock::time_point kNever = Clock::time_point::max();
 
-// What the calls of an executor wait for: all of them on one condition. Nobody calls out, or lets
+// Whoever repeats a wrong password locks the account. A file that can't be read, as that of a
+// policy, has the same code.
+bool IsWrongPassword(const Error& error) {
+    const Error refusal = error.FindByCode(Messages::AuthenticationFailed.code);
+    return refusal && refusal.GetMessage() != Error(Messages::FileAccessDenied).GetMessage();
+}
+
+// What the calls of an executor wait for, each on a condition of its own. Nobody calls out, or lets
 // go of a link, under its mutex.
 struct Waits final : CancelCallback {
     explicit Waits(std::chrono::milliseconds timeout) : Timeout(timeout) {}
@@ -42,34 +66,46 @@ struct Waits final : CancelCallback {
         const std::lock_guard lock(Mutex);
         End = Clock::now() + Timeout;
         IsClosed |= close;
-        Changed.notify_all();
+        WakeAll();
+    }
+    void WakeAll() {  // for who holds the mutex
+        for (std::condition_variable* const changed : waiting_) changed->notify_all();
     }
 
     // Waits until `end` at the latest, or as long as a cancel allows. Gives the condition, which is
     // asked under the mutex.
     template <class Condition>
-    bool WaitFor(Condition condition, Clock::time_point end = kNever) {
+    bool WaitFor(std::condition_variable& changed, Condition condition,
+                 Clock::time_point end = kNever) {
         std::unique_lock lock(Mutex);
+        const auto place = waiting_.insert(waiting_.end(), &changed);
         while (!condition() && !IsClosed && Clock::now() < std::min(end, End))
-            Changed.wait_until(lock, std::min(end, End));
+            changed.wait_until(lock, std::min(end, End));
+        waiting_.erase(place);
         return condition();
+    }
+    // The same for what wakes all.
+    template <class Condition>
+    bool WaitFor(Condition condition, Clock::time_point end = kNever) {
+        std::condition_variable changed;
+        return WaitFor(changed, condition, end);
     }
     bool IsCancelled() const { return End != kNever; }
 
     const std::chrono::milliseconds Timeout;
     std::mutex Mutex;
-    std::condition_variable Changed;
+
+    // How many series go on to their next call at the moment, for which they use the executor.
+    int Continuing = 0;
+    std::condition_variable NobodyContinues;
 
     // Of all that waits after a cancel, together: an agent that answers each call just in time
     // would hold up whoever stops.
     Clock::time_point End = kNever;
     bool IsClosed = false;  // the executor ends
-};
 
-// A call as it goes out, over each connection in the same way.
-struct OutgoingCall {
-    uint64_t Handle;
-    std::shared_ptr<const RecordBytes> Body;
+private:
+    std::list<std::condition_variable*> waiting_;
 };
 
 // Sends call after call on a thread of its own: an agent that takes nothing any more holds whoever
@@ -115,6 +151,7 @@ public:
     }
 
     void Start() { connection_->Start(); }
+    Clock::time_point GetStart() const { return start_; }
 
     // Nobody waits until the call has gone out. A failure breaks the link.
     void Send(const OutgoingCall& call,
@@ -127,10 +164,19 @@ public:
     std::optional<RecordBytes> Execute(const OutgoingCall& call, Clock::time_point end) {
         const auto pending = std::make_shared<PendingCall>(waits_);
         Send(call, pending);
-        waits_->WaitFor([&] { return pending->Reply || is_broken_; }, end);
+        WaitFor(
+            pending->Changed, [&] { return pending->Reply.has_value(); }, end);
         const std::lock_guard lock(waits_->Mutex);
-        is_silent_ = !pending->Reply;
         return std::move(pending->Reply);
+    }
+
+    // The condition; false when the link broke, or the time was over, before it was true.
+    template <class Condition>
+    bool WaitFor(std::condition_variable& changed, Condition condition, Clock::time_point end) {
+        waits_->WaitFor(
+            changed, [&] { return condition() || is_broken_; }, end);
+        const std::lock_guard lock(waits_->Mutex);
+        return condition();
     }
 
     void Break(const Error& reason) {
@@ -138,18 +184,13 @@ public:
             const std::lock_guard lock(waits_->Mutex);
             if (!is_broken_) reason_ = reason;
             is_broken_ = true;
+            waits_->WakeAll();
         }
-        waits_->Changed.notify_all();
         connection_->Close();
     }
     bool IsBroken() const {
         const std::lock_guard lock(waits_->Mutex);
         return is_broken_;
-    }
-    // The last call that ended had no answer.
-    bool IsSilent() const {
-        const std::lock_guard lock(waits_->Mutex);
-        return is_silent_;
     }
     Error GetReason() const {
         const std::lock_guard lock(waits_->Mutex);
@@ -166,10 +207,11 @@ private:
                 const std::lock_guard lock(waits_->Mutex);
                 Reply = std::move(bytes);
             }
-            waits_->Changed.notify_all();
+            Changed.notify_one();
         }
         void OnRequestSent(Connection&, uint64_t, uint64_t) override {}
 
+        std::condition_variable Changed;
         std::optional<RecordBytes> Reply;
 
     private:
@@ -189,7 +231,8 @@ private:
     const std::shared_ptr<Waits> waits_;
     Sender& sender_;
     MethodDispatcher& dispatcher_;
-    bool is_broken_ = false, is_silent_ = false;
+    const Clock::time_point start_ = Clock::now();
+    bool is_broken_ = false;
     Error reason_;
     const std::shared_ptr<Connection> connection_;
 };
@@ -208,45 +251,52 @@ public:
             const std::lock_guard lock(connecting_);
             ThrowIfCancelled(attempts);
             if (TryConnect(reason)) return;
-            if (reason.FindByCode(Messages::AuthenticationFailed.code)) attempts.Left = 0;
+            if (IsWrongPassword(reason)) attempts.Left = 0;
         }
         ConnectAgain(attempts, reason);
     }
 
     ~ReconnectingRequestExecutor() override {
         waits_->Cancel(true);
+        {
+            std::unique_lock lock(waits_->Mutex);
+            waits_->NobodyContinues.wait(lock, [this] { return waits_->Continuing == 0; });
+        }
         if (const auto link = GetLink()) link->Break(Error(Messages::ConnectionClosed));
         dispatcher_.Stop();
     }
 
     RecordBytes Execute(RecordBytes body) override {
         const OutgoingCall call = MakeCall(std::move(body));
-        for (Attempts attempts = StartAttempts();;) {
-            ThrowIfCancelled(attempts);
-            const auto link = GetLink();
-            if (link && !link->IsBroken()) {
-                attempts.IsSent = true;
-                // After a cancel, half of the time is for the next link: this one may lead nowhere.
-                const bool is_halved = attempts.IsAfterCancel && attempts.Left != 0;
-                const auto end = is_halved ? GetEnd(settings_.ConnectionTimeout / 2) : kNever;
-                if (auto reply = link->Execute(call, end)) return std::move(*reply);
-                link->Break(Error(Messages::ConnectionClosed));
-                Common::TraceErrorAtLevel4(link->GetReason());
-            }
-            ConnectAgain(attempts, link ? link->GetReason() : Error());
-        }
+        std::optional<RecordBytes> reply;
+        KeepTrying([&](Link& link, Clock::time_point end) {
+            reply = link.Execute(call, end);
+            return reply.has_value();
+        });
+        return std::move(*reply);
     }
 
-    RecordBytes ExecuteOnce(RecordBytes body) override {
-        ThrowIfCancelled({.IsAfterCancel = true});
-        const auto link = GetLink();
-        if (link && !link->IsBroken()) {
-            // The link goes on: the agent, or a slow line, may be busy with other calls.
-            const auto timeout = link->IsSilent() ? 0ms : settings_.ConnectionTimeout;
-            if (auto reply = link->Execute(MakeCall(std::move(body)), GetEnd(timeout)))
-                return std::move(*reply);
+    std::shared_ptr<CallSeries> Start(RecordBytes body, NextCall next) override {
+        const auto series =
+            std::make_shared<CallSeries>(std::move(next), MakeCall(std::move(body)));
+        {
+            const std::lock_guard lock(waits_->Mutex);
+            series->HasEnded = waits_->IsCancelled();
+            if (series->HasEnded) return series;
+            series_.insert(series);
         }
-        throw MakeUnavailableError(link ? link->GetReason() : Error());
+        Deliver(series);
+        return series;
+    }
+    void Finish(CallSeries& series) override {
+        WaitFor(series.Ended, [&] { return series.HasEnded; });
+    }
+    void FinishAll() override {
+        WaitFor(all_ended_, [this] { return series_.empty(); });
+    }
+    Clock::time_point GetConnectionTime() const override {
+        const auto link = GetLink();
+        return link ? link->GetStart() : kNever;
     }
 
     void Cancel(RecordBytes body) override {
@@ -260,6 +310,37 @@ public:
     }
 
 private:
+    // Tries it over this link and the next ones until it is true. Throws when there is no link.
+    template <class Try>
+    void KeepTrying(const Try& succeeds) {
+        for (Attempts attempts = StartAttempts();;) {
+            ThrowIfCancelled(attempts);
+            const auto link = GetLink();
+            if (link && !link->IsBroken()) {
+                attempts.IsSent = true;
+                // After a cancel, half of the time is for the next link: this one may lead nowhere.
+                const bool is_halved = attempts.IsAfterCancel && attempts.Left != 0;
+                const auto end = is_halved ? GetEnd(settings_.ConnectionTimeout / 2) : kNever;
+                if (succeeds(*link, end)) return;
+                link->Break(Error(Messages::ConnectionClosed));
+                Common::TraceErrorAtLevel4(link->GetReason());
+            }
+            ConnectAgain(attempts, link ? link->GetReason() : Error());
+        }
+    }
+
+    // For what series bring about.
+    template <class Condition>
+    void WaitFor(std::condition_variable& changed, const Condition& condition) {
+        {
+            const std::lock_guard lock(waits_->Mutex);
+            if (condition()) return;
+        }
+        KeepTrying([&](Link& link, Clock::time_point end) {
+            return link.WaitFor(changed, condition, end);
+        });
+    }
+
     // What one call has left, whoever connects.
     struct Attempts {
         uint32_t Left = 0;
@@ -293,6 +374,67 @@ private:
         if (link && cancel) link->Send(*cancel);
     }
 
+    // ---- Series
+
+    // Only the last delivery of a call counts: once the next call is under way, the answer to
+    // another one would be taken for that.
+    class Delivery final : public Connectivity::ReplyHandler {
+    public:
+        Delivery(ReconnectingRequestExecutor& executor, const std::shared_ptr<CallSeries>& series)
+            : executor_(executor), waits_(executor.waits_), series_(series) {}
+
+        void OnReply(Connection&, uint64_t, Packet reply) override {
+            const auto series = series_.lock();
+            {
+                const std::lock_guard lock(waits_->Mutex);
+                if (waits_->IsClosed || !series || series->Delivery.get() != this) return;
+                series->Delivery = nullptr;
+                ++waits_->Continuing;
+            }
+            Common::TraceExceptionOf([&] { executor_.Continue(series, reply); });
+            const std::lock_guard lock(waits_->Mutex);
+            if (--waits_->Continuing == 0) waits_->NobodyContinues.notify_all();
+        }
+        void OnRequestSent(Connection&, uint64_t, uint64_t) override {}
+
+    private:
+        ReconnectingRequestExecutor& executor_;
+        const std::shared_ptr<Waits> waits_;
+        const std::weak_ptr<CallSeries> series_;
+    };
+
+    // Over the current link. Without one, the call goes out again when there is the next.
+    void Deliver(const std::shared_ptr<CallSeries>& series, bool is_first = true) {
+        const auto delivery = std::make_shared<Delivery>(*this, series);
+        std::unique_lock lock(waits_->Mutex);
+        if (!is_first && !series->Delivery) return;  // it is answered, or isn't delivered yet
+        series->Delivery = delivery;
+        const OutgoingCall call = series->Call;
+        const auto link = link_;
+        lock.unlock();
+        if (link && !link->IsBroken()) link->Send(call, delivery);
+    }
+
+    void Continue(const std::shared_ptr<CallSeries>& series, Packet reply) {
+        RecordBytes body;
+        if (series->Next) Common::TraceExceptionOf([&] { body = series->Next(reply); }, 4);
+        if (!body.empty()) {
+            {
+                const std::lock_guard lock(waits_->Mutex);
+                series->Call = MakeCall(std::move(body));
+            }
+            return Deliver(series);
+        }
+        series->Next = nullptr;  // which may begin another series
+        const std::lock_guard lock(waits_->Mutex);
+        series->HasEnded = true;
+        series->Ended.notify_all();
+        series_.erase(series);
+        if (series_.empty()) all_ended_.notify_all();
+    }
+
+    // ---- Links
+
     std::shared_ptr<Link> GetLink() const {
         const std::lock_guard lock(waits_->Mutex);
         return link_;
@@ -314,8 +456,7 @@ private:
             if (!attempts.IsAfterCancel && GetReattemptsCount() != 0) Pause();
             ThrowIfCancelled(attempts);
             if (TryConnect(reason)) return ThrowIfCancelled(attempts);
-            // Where nobody has logged on yet the password is wrong, and tries lock the account.
-            if (!link && reason.FindByCode(Messages::AuthenticationFailed.code)) attempts.Left = 0;
+            if (!link && IsWrongPassword(reason)) attempts.Left = 0;
         }
     }
 
@@ -363,7 +504,7 @@ private:
         Common::CreateThread([task, waits = waits_] {
             (*task)();
             const std::lock_guard lock(waits->Mutex);
-            waits->Changed.notify_all();
+            waits->WakeAll();
         });
         const auto is_done = [&] { return result.wait_for(0s) == std::future_status::ready; };
         waits_->WaitFor([&] { return is_done() || gives_up(); });
@@ -395,8 +536,13 @@ private:
     }
 
     void SetLink(std::shared_ptr<Link> link) {
-        const std::lock_guard lock(waits_->Mutex);
-        link_.swap(link);
+        std::set<std::shared_ptr<CallSeries>> series;
+        {
+            const std::lock_guard lock(waits_->Mutex);
+            link_.swap(link);
+            if (!waits_->IsCancelled()) series = series_;
+        }
+        for (const auto& calls : series) Deliver(calls, false);
     }
 
     static Clock::time_point GetEnd(Clock::duration length) { return Clock::now() + length; }
@@ -462,7 +608,11 @@ private:
     const std::shared_ptr<GenericExecutionContext> context_;
     const std::shared_ptr<Waits> waits_ = std::make_shared<Waits>(settings_.ConnectionTimeout);
     std::atomic<uint64_t> last_handle_ = kOpeningHandle;
-    std::optional<OutgoingCall> cancel_;  // under the mutex of the waits, as the link
+
+    // Under the mutex of the waits, as the link.
+    std::optional<OutgoingCall> cancel_;
+    std::set<std::shared_ptr<CallSeries>> series_;  // that go on
+    std::condition_variable all_ended_;
 
     // Held for minutes by the call that connects. Only calls take it.
     std::mutex connecting_;

@@ -19,6 +19,12 @@ struct ExecutorSettings {
     ConfigurationManagement::ErrorConfiguration ErrorHandling;
 };
 
+// Makes the next call out of the reply to the one before; an empty one, or an exception, is the
+// end. It runs on the thread of a connection, where it must wait for nothing.
+using NextCall = std::function<RecordBytes(Connectivity::Packet reply)>;
+
+struct CallSeries;
+
 // Carries out calls on another agent. When the connection breaks they go out again over the next
 // one, with the same handles: the agent answers what it has done already from the replies that it
 // keeps. One that has forgotten them gets nothing any more.
@@ -29,10 +35,16 @@ public:
     // Takes what SerializeRequest makes, and gives the reply. Throws when there is none.
     virtual RecordBytes Execute(RecordBytes call) = 0;
 
-    // For a call that only frees something over there, which the end of the session does as well:
-    // it has the connection that stands, and isn't waited for longer than the time-out. It may be
-    // carried out all the same.
-    virtual RecordBytes ExecuteOnce(RecordBytes call) = 0;
+    // Begins calls that follow one another while nobody waits. Where the connection breaks they
+    // wait for whoever connects next. After a cancel nothing begins: the end of the session frees
+    // all that is open over there.
+    virtual std::shared_ptr<CallSeries> Start(RecordBytes call, NextCall next = {}) = 0;
+
+    // Waits for the end of those calls, or of all that have begun, and connects as Execute does.
+    virtual void Finish(CallSeries& calls) = 0;
+    virtual void FinishAll() = 0;
+
+    virtual std::chrono::steady_clock::time_point GetConnectionTime() const = 0;  // of the last one
 
     // Ends the calls that wait with "Canceled.", at the latest after the time-out. Later calls
     // share that time, which the next cancel begins anew, and have one try to connect. The call

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cstdint>
+#include "archive/sessions/remote/protocol.h"
 
 namespace VizOdiziv {
 
@@ -29,5 +29,10 @@ enum SessionMethod : uint32_t {
     SET_WRITE_SPEED = 22,
     SET_WRITE_SPEED_PERCENT = 23,
 };
+
+template <class... Arguments>
+RecordBytes MakeRequest(SessionMethod method, const Arguments&... arguments) {
+    return SerializeRequest({ArchiveBridge, method}, arguments...);
+}
 
 }  // namespace VizOdiziv

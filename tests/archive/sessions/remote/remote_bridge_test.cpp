@@ -334,6 +334,179 @@ TEST_F(RemoteBridgeTest, SendsNoFasterThanItMay) {
     EXPECT_EQ(sending.get().GetCode(), Messages::Canceled.code);
 }
 
+// Small files, with a large one now and then.
+class RemoteFilesTest : public RemoteBridgeTest {
+protected:
+    using Readers = std::vector<std::shared_ptr<DataReader>>;
+    static constexpr size_t kFiles = 120;
+
+    static std::string GetText(size_t file) {
+        return std::string(file % 50 == 30 ? 150'000 : file * 7, char('a' + file % 26));
+    }
+
+    RemoteFilesTest() {
+        TreeItem root;
+        for (size_t i = 0; i < kFiles; ++i) {
+            const std::string text = GetText(i);
+            root.Children.push_back(
+                {.Uid = {Common::ToUtf16String(i)},
+                 .Blobs = {{{1}, ToBuffer(text.data(), text.size())}, {{2}, ToBuffer("12", 2)}}});
+        }
+        tree_ = std::make_shared<ItemTree>(std::move(root));
+        archive_ = std::make_shared<RecordingBridge>(tree_);
+        archive_->OnCall = [this](const std::string& call) {
+            if (call.starts_with("OpenBlob")) most_open_ = std::max<int>(most_open_, ++open_);
+            if (call.starts_with("CloseBlob")) --open_;
+            if (is_cancelled_) throw Error(Messages::Canceled);
+        };
+    }
+
+    static Readers ListFiles(const std::shared_ptr<ArchiveSessionBridge>& bridge) {
+        const auto items = CreateSimpleItemsReader(
+            bridge, {{{.What = {.Traversal = TraversalKind::Children}, .Where = {}}}}, 90);
+        Readers readers;
+        for (; items->IsValid(); items->MoveNext()) readers.push_back(items->GetDataReader());
+        return readers;
+    }
+
+    static std::string Read(const DataReader& file, uint8_t tag = 1) {
+        const auto blob = file.ReadBlob(tag);
+        std::string text;
+        for (std::string block; !(block = TakeText(blob->Read(100'000))).empty();) text += block;
+        return text;
+    }
+    static void ReadWhole(const Readers& files, size_t i) {
+        EXPECT_TRUE(Read(*files[i]) == GetText(i)) << i;
+        EXPECT_EQ(Read(*files[i], 2), "12");
+    }
+
+    std::shared_ptr<ItemTree> tree_;
+    std::atomic<int> open_ = 0, most_open_ = 0;
+    std::atomic<bool> is_cancelled_ = false;
+};
+
+TEST_F(RemoteFilesTest, AreTheSameHoweverTheyAreRead) {
+    const std::pair<const char*, std::function<void(const Readers&)>> cases[] = {
+        {"in order",
+         [](auto& files) {
+             for (size_t i = 0; i < kFiles; ++i) ReadWhole(files, i);
+         }},
+        {"backwards",
+         [](auto& files) {
+             for (size_t i = kFiles; i-- > 0;) ReadWhole(files, i);
+         }},
+        {"some",
+         [](auto& files) {
+             for (size_t i = 0; i < kFiles; i += i % 16 ? 1 : 9) ReadWhole(files, i);
+         }},
+        {"the first ones",
+         [](auto& files) {
+             for (size_t i = 0; i < 5; ++i) ReadWhole(files, i);
+         }},
+        {"by many threads",
+         [](auto& files) {
+             std::atomic<size_t> next = 0;
+             std::vector<std::jthread> threads;
+             for (int i = 0; i < 8; ++i)
+                 threads.emplace_back([&] {
+                     for (size_t i; (i = next++) < kFiles;) ReadWhole(files, i);
+                 });
+         }},
+        {"in pieces",
+         [](auto& files) {
+             for (size_t i = 0; i < kFiles; ++i) {
+                 ReadWhole(files, i);
+                 const std::string text = GetText(i);
+                 const auto blob = files[i]->ReadBlob(1);
+                 const size_t middle = text.size() / 2;
+                 EXPECT_EQ(TakeText(blob->PRead(middle, 70'000)), text.substr(middle, 70'000));
+                 EXPECT_EQ(TakeText(blob->Read(3)), text.substr(0, 3));
+             }
+         }},
+    };
+    for (const auto& [name, read] : cases) {
+        SCOPED_TRACE(name);
+        most_open_ = 0;
+        const auto bridge = OpenBridge();
+        read(ListFiles(bridge));
+        bridge->Close(true);
+        EXPECT_EQ(open_, 0);
+        EXPECT_LE(most_open_, 2 * 64);  // nobody waits until one is closed
+
+        // The view goes when nobody opens a blob of it any more, or the agent would find errors.
+        const auto calls = archive_->TakeCalls();
+        const auto is_open = [](const std::string& call) { return call.starts_with("OpenBlob"); };
+        const auto last = std::ranges::find_if(calls.rbegin(), calls.rend(), is_open);
+        EXPECT_THAT(std::vector(last.base(), calls.end()),
+                    testing::Contains(testing::StartsWith("CloseView")));
+    }
+}
+
+TEST_F(RemoteFilesTest, AreOpenedAheadOfWhoeverReadsThemInOrder) {
+    // Once more should the machine have been so busy that it looks like a tape.
+    for (int attempt = 0; attempt < 3 && most_open_ < 30; ++attempt) {
+        const auto bridge = OpenBridge();
+        const auto files = ListFiles(bridge);
+        for (size_t i = 0; i < 3; ++i) ReadWhole(files, i);
+        for (int i = 0; i < 5'000 && most_open_ < 30; ++i) std::this_thread::sleep_for(1ms);
+    }
+    EXPECT_GE(most_open_, 30);
+}
+
+TEST_F(RemoteFilesTest, OnATapeAreReadInTheirTurn) {
+    const auto bridge = OpenBridge();
+    const auto count = archive_->OnCall;
+    archive_->OnCall = [&,
+                        is_wound = std::make_shared<std::atomic<bool>>()](const std::string& call) {
+        count(call);
+        if (call.starts_with("ReadBlock") && !is_wound->exchange(true))
+            std::this_thread::sleep_for(3100ms);
+    };
+    const auto files = ListFiles(bridge);
+    archive_->TakeCalls();
+    for (size_t i = 0; i < 9; ++i) ReadWhole(files, i);
+    EXPECT_EQ(std::ranges::count_if(archive_->TakeCalls(),
+                                    [](auto& call) { return call.starts_with("OpenBlob"); }),
+              2 * 9);
+}
+
+TEST_F(RemoteFilesTest, AreCompleteWhereverTheConnectionIsCut) {
+    bool is_cut = true;
+    for (int64_t bytes = 0; is_cut; bytes += 500 + bytes / 8) {
+        SCOPED_TRACE(bytes);
+        const auto bridge = OpenBridge();
+        auto files = ListFiles(bridge);
+        const int connections = connections_;
+        bytes_left_ = bytes;
+        for (size_t i = 0; i < 40; ++i) ReadWhole(files, i);
+        files.clear();
+        bridge->Close(true);
+        is_cut = connections_ != connections;
+        EXPECT_EQ(open_, 0);
+        if (HasFailure()) return;
+    }
+}
+
+TEST_F(RemoteFilesTest, FailAsTheyDoWhenTheyAreAskedFor) {
+    tree_->OnCall = [](const std::string& call) {
+        if (call == "ReadBlob 20") throw Error(Messages::OperationNotSupported);
+    };
+    const auto bridge = OpenBridge();
+    const auto files = ListFiles(bridge);
+    for (size_t i = 0; i < 100; ++i)
+        EXPECT_EQ(ThrownError([&] { ReadWhole(files, i); }).GetCode(),
+                  i == 20 ? Messages::OperationNotSupported.code : 0)
+            << i;
+
+    const auto blob = files[100]->ReadBlob(1);
+    EXPECT_EQ(blob->Read(1)->GetDataSize(), 1);
+    is_cancelled_ = true;
+    bridge->Cancel();
+    for (const auto& call : std::initializer_list<std::function<void()>>{
+             [&] { blob->Read(1); }, [&] { files[101]->ReadBlob(1)->Read(1); }})
+        EXPECT_EQ(ThrownError(call).GetCode(), Messages::Canceled.code);
+}
+
 // What applications do. They call `step` between their other calls.
 using Step = std::function<void()>;
 using Work = void(ArchiveSession& session, const Step& step);
@@ -570,7 +743,7 @@ TEST_F(RemoteBridgeTest, EndsSoonAfterACancelHoweverManyCallsTheAgentAnswers) {
 
 TEST_F(RemoteBridgeTest, ConnectsAsOftenAsItMay) {
     const auto bridge = OpenBridge();
-    const Error offline(Messages::RequestNotSent);
+    const Error offline(Messages::RequestNotSent), unreadable(Messages::FileAccessDenied);
     OnConnect = [&] { throw offline; };
     const auto lose = [&] {
         connections_ = 0;
@@ -602,6 +775,12 @@ TEST_F(RemoteBridgeTest, ConnectsAsOftenAsItMay) {
         EXPECT_TRUE(ThrownError([&] { MakeBridge(); }).FindByCode(code));
         EXPECT_EQ(connections_, 1);
     }
+
+    // A policy that can't be read has the code of a wrong password, but may soon be readable.
+    connections_ = 0;
+    OnConnect = [&] { throw Error(Messages::ConnectionClosed).AddReason(unreadable); };
+    EXPECT_TRUE(ThrownError([&] { MakeBridge(); }).FindByCode(0x40014));
+    EXPECT_EQ(connections_, 4);
 }
 
 TEST_F(RemoteBridgeTest, AsksOnceForAllCallsOfABrokenConnection) {
@@ -633,19 +812,27 @@ TEST_F(RemoteBridgeTest, SendsACallThatBringsTheAgentDownAsOftenAsItMay) {
     agent_.OnClient = nullptr;
 }
 
-TEST_F(RemoteBridgeTest, LetsGoOfAViewWhileTheAgentIsBusy) {
-    settings_.ErrorHandling = {true, false, {0, 0}, 0};
-    TryInTime(50ms, [&] {
-        const auto bridge = OpenBridge();
-        std::promise<void> answers;
-        archive_->OnCall = [answer = answers.get_future().share()](const std::string&) {
-            answer.wait();
-        };
-        auto check = BlockedCall([&] { return bridge->Check(); });
-        for (int i = 0; i < 2; ++i) EXPECT_TRUE(ThrownError([&] { bridge->CloseView(1); }));
-        answers.set_value();
-        return check.get();
+TEST_F(RemoteBridgeTest, LetsGoOfViewsAndBlobsWhileTheAgentIsBusy) {
+    const auto bridge = OpenBridge();
+    std::promise<void> answers;
+    archive_->OnCall = [answer = answers.get_future().share()](const std::string&) {
+        answer.wait();
+    };
+    auto check = BlockedCall([&] { return bridge->Check(); });
+    const Error error = ThrownError([&] {
+        bridge->CloseBlob(1);
+        bridge->CloseView(1);
     });
+    answers.set_value();
+    EXPECT_FALSE(error);
+    EXPECT_TRUE(check.get());
+
+    // The archive is closed behind them.
+    bridge->Close(true);
+    const auto calls = archive_->TakeCalls();
+    EXPECT_THAT(calls,
+                testing::UnorderedElementsAre("Check", "CloseBlob 1", "CloseView 1", "Close 1"));
+    EXPECT_EQ(calls.back(), "Close 1");
 }
 
 // A thread that still logs on while the process ends would use what has gone.
