@@ -27,7 +27,7 @@ public:
     bool IsItemInvalidated() final { return false; }
     std::shared_ptr<ItemEnumerator> EnumSubitems() final;
 
-    // Whether metadata is damaged that may have told of further slices.
+    // Whether metadata is damaged. Slices that are lost are there without a record.
     bool IsDamaged();
     // Whether slices were deleted whose data FreeUnusedData (maintenance.h) may find.
     bool HasDeletedSlices();

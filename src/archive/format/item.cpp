@@ -43,7 +43,7 @@ std::shared_ptr<ItemEnumerator> Archive::EnumSubitems() {
     return EnumChildren(GetInput().GetRoot());
 }
 
-bool Archive::IsDamaged() { return GetInput().GetMetadataEnd().IsDamaged(); }
+bool Archive::IsDamaged() { return GetInput().GetMetadataEnd().is_damaged; }
 
 bool Archive::HasDeletedSlices() {
     RiFilesInputArchive& input = GetInput();

@@ -17,10 +17,10 @@ using Common::Error;
 
 namespace {
 
-void EnsureWhole(InputArchive& input) {
+// Damage is told where it has taken something from an item.
+void EnsureEnded(InputArchive& input) {
     const PreloadSessionResult last = input.GetPreloadSessionResult();
-    const MetadataEnd& end = input.GetMetadataEnd();
-    if (end.tail != METADATA_GOOD || end.has_gap || (last != SF_FINISHED && last != SF_EMPTY))
+    if (input.GetMetadataEnd().revert_count != 0 || (last != SF_FINISHED && last != SF_EMPTY))
         throw Error(Messages::MetadataReadError);
 }
 
@@ -80,7 +80,7 @@ std::unique_ptr<Operation> CreateConsolidateOperation(std::shared_ptr<Stream> me
                                                       std::optional<uint64_t> used_data_size) {
     return std::make_unique<Operation>(std::move(metadata), std::move(data), std::move(target),
                                        [used_data_size](OutputArchive& archive) {
-                                           EnsureWhole(archive.GetUsedInputArchive());
+                                           EnsureEnded(archive.GetUsedInputArchive());
                                            return archive.Consolidate(used_data_size);
                                        });
 }
@@ -96,8 +96,10 @@ uint64_t FreeUnusedData(Stream& metadata, Stream& data) {
 
     RiFilesInputArchive input(metadata.RequireIFile(), &data.RequireIFile(),
                               std::make_shared<ArchiveOptions>());
-    EnsureWhole(input);
+    EnsureEnded(input);
     if (input.GetPreloadSessionResult() == SF_EMPTY) return 0;
+    // Nobody can tell which items a lost one has used. The next deletion finds their data.
+    if (input.GetMetadataEnd().is_damaged) return input.GetDataSize(TYPE_DATA_NON_RESIDENT);
     KeptItems kept(input);
     BlockSparser sparser(input, *data_file, size, [&](uint64_t id) { return kept.Contains(id); });
     Common::ThrowIfError(kept.GetError());
@@ -107,8 +109,9 @@ uint64_t FreeUnusedData(Stream& metadata, Stream& data) {
 
 void EnsureMetadataWhole(Stream& metadata) {
     RiFilesInputArchive input(metadata.RequireIFile(), nullptr, std::make_shared<ArchiveOptions>());
-    EnsureWhole(input);
-    if (input.GetPreloadSessionResult() == SF_EMPTY) throw Error(Messages::MetadataReadError);
+    EnsureEnded(input);
+    if (input.GetMetadataEnd().is_damaged || input.GetPreloadSessionResult() == SF_EMPTY)
+        throw Error(Messages::MetadataReadError);
 }
 
 std::unique_ptr<Operation> CreateRepairOperation(std::shared_ptr<Stream> metadata,

@@ -63,8 +63,9 @@ private:
 // over the metadata file, that one takes its place; until then nothing has changed. The size is
 // what FreeUnusedData has given; without it, data of deleted items goes on counting.
 //
-// MetadataReadError for an archive whose metadata is damaged or whose last session has no end: what
-// can't be read now would be lost. The next session that is appended puts an end in order.
+// MetadataReadError where damage has taken something from an item that is left, or the last session
+// has no end: what can't be read now would be lost. The next session that is appended puts an end
+// in order.
 std::unique_ptr<Operation> CreateConsolidateOperation(std::shared_ptr<Stream> metadata,
                                                       std::shared_ptr<Stream> data,
                                                       std::shared_ptr<Stream> target,

@@ -38,7 +38,7 @@ public:
 
     virtual void DeleteItems(const BackupTimes& backups) = 0;
 
-    // False: the archive can't do it.
+    // False: the archive can't do it. None of the storages here can.
     virtual bool CheckItems(const BackupTimes& backups) = 0;
     virtual bool Check() = 0;
     virtual bool ReplicateItems(const std::vector<ItemUid>& items) = 0;

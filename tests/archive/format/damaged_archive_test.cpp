@@ -9,7 +9,10 @@
 #include "archive/format/read_only_archive.h"
 #include "core/file/directory_tree.h"
 #include "core/file/memory_file.h"
+#include "core/file/messages.h"
+#include "io/files/file_delegate.h"
 #include "support/file_driver.h"
+#include "support/thrown_error.h"
 
 namespace ArchiveApi {
 namespace {
@@ -217,6 +220,48 @@ TEST(DamagedArchive, LosesOnlyWhatTheDamageTouches) {
         CreateRepairOperation(streams.metadata, streams.data, OpenBytes({}))->Execute();
     }
     EXPECT_LT(hidden, 20);
+}
+
+class BadSectorFile final : public VizOdiziv::RioFileDelegate {
+public:
+    BadSectorFile(const std::string& bytes, uint64_t sector_start)
+        : VizOdiziv::RioFileDelegate(MakePlainFile(bytes)), sector_start_(sector_start) {}
+
+    void IOCTL(Common::IoctlRequest&) override { SetNotSupported(); }
+    void Read(void* buffer, size_t size, size_t& count) override {
+        const uint64_t start = SeekRel(0);
+        count = 0;
+        if (start < sector_start_ + kSector && start + size > sector_start_)
+            return SetError(Common::Error(Messages::CannotReadFile));
+        VizOdiziv::RioFileDelegate::Read(buffer, size, count);
+    }
+
+    static constexpr uint64_t kSector = 512;
+
+private:
+    const uint64_t sector_start_;
+};
+
+TEST(DamagedArchive, ABadSectorIsDamageToReadersAndStopsWriters) {
+    const Bytes bytes(3);
+    for (uint64_t start = 0; start < bytes.metadata.size(); start += BadSectorFile::kSector) {
+        SCOPED_TRACE(start);
+        const auto open = [&] { return std::make_unique<BadSectorFile>(bytes.metadata, start); };
+        std::string copy = bytes.metadata;
+        copy.replace(start, BadSectorFile::kSector, BadSectorFile::kSector, '\0')
+            .resize(bytes.metadata.size());
+        const Reader reader({OpenReadStream(open()), OpenBytes(bytes.data)});
+        const Reader reader_of_copy({OpenBytes(copy), OpenBytes(bytes.data)});
+        EXPECT_FALSE(reader.HidesSlices(Bytes::kSliceCount));
+        for (uint16_t number = 0; number != Bytes::kSliceCount; ++number)
+            EXPECT_EQ(reader.HasSlice(number), reader_of_copy.HasSlice(number)) << number;
+
+        const Common::Error error = ThrownError([&] {
+            AppendArchiveImpl(OpenReadWriteStream(open()), OpenBytes(bytes.data), 0).HasLostData();
+        });
+        EXPECT_EQ(error.GetCode(), start == 0 ? Messages::ArchiveReadError.code
+                                              : Messages::MetadataOnBadSector.code);
+    }
 }
 
 // The version stands in the first unit, which has no checksum.

@@ -26,7 +26,7 @@ RiFilesInputArchive::RiFilesInputArchive(Common::ri_file& metadata, Common::ri_f
     total_ = preloader_.GetTotalSession();
     invalidation_.SetSession(&total_->GetInvalidateSupp());
     values_ = total_->GetKeyValueStorage();
-    total_->GetStoredOptions().ApplyTo(*options_);
+    if (total_->GetFormatVersion() != 0) total_->GetStoredOptions().ApplyTo(*options_);
     if (options_->GetArchiveVersion() == 0) options_->SetArchiveVersion(total_->GetFormatVersion());
     RaiseArchiveVersion(options_->GetArchiveVersion());
     if (data_)
@@ -151,6 +151,8 @@ uint64_t RiFilesInputArchive::GetPrevSliceId(uint64_t slice_id) const {
 // ---- Checks
 
 void RiFilesInputArchive::Check(bool use_data) {
+    // It has lost metadata, and no data.
+    if (preloader_.GetLastSession()->GetDamage()) return;
     CheckLastSessionOperation(*this, *preloader_.GetLastSession(), *total_, use_data).Execute();
 }
 

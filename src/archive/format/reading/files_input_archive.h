@@ -58,6 +58,8 @@ public:
     uint16_t GetArchiveVersion() const { return metadata_.GetVersion(); }
     void RaiseArchiveVersion(uint16_t version);
 
+    // Unless all of the metadata could be read from the disk.
+    Common::Error GetBadSectorError() { return metadata_.GetBadSectorError(); }
     // Where the next session goes, and how.
     const MetadataEnd& GetMetadataEnd() const { return preloader_.GetMetadataEnd(); }
     // 3: the end of the data that items use.

@@ -21,7 +21,10 @@ constexpr size_t kMostSharedSize = 16 << 20;
 InputItem::InputItem(InputArchive& archive, uint64_t id, uint64_t parent_id,
                      std::unique_ptr<InputStream> record)
     : archive_(archive), archive_lifetime_(archive.GetLifetime()), id_(id), parent_id_(parent_id) {
-    if (!record) return;
+    if (!record) {
+        children_.Add(std::make_unique<ContainerInputChildren>(GetLoss()));
+        return;
+    }
     raw_position_ = record->GetStartPosition();
     raw_position_.offset_in_unit -= kLengthSize;
 
@@ -47,6 +50,17 @@ InputItem::~InputItem() {
 }
 
 // ---- Attributes
+
+// Only the root has no record.
+Common::Error InputItem::GetLoss() const {
+    if (HasRawPosition() || id_ == ITEM_ID_ROOT) return {};
+    return Common::Error(Messages::MetadataReadError).With("id", id_);
+}
+
+const std::vector<ResidentAttribute>& InputItem::GetResidentAttributes() const {
+    Common::ThrowIfError(GetLoss());
+    return resident_;
+}
 
 void InputItem::LoadResidentAttributes(InputStream& record) {
     size_t shared_size = 0;

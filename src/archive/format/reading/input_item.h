@@ -28,7 +28,9 @@ public:
     uint64_t GetParentId() const { return parent_id_; }
     InputArchive& GetArchive() const { return archive_; }
 
-    const std::vector<ResidentAttribute>& GetResidentAttributes() const { return resident_; }
+    // Throws MetadataReadError for an item whose record is lost. So does a walk through its
+    // children.
+    const std::vector<ResidentAttribute>& GetResidentAttributes() const;
     const std::vector<NonresidentAttribute>& GetNonresidentAttributes();
     // Only the first parts of an attribute count from now on.
     void SetNonresidentPartCount(size_t attribute, uint32_t count);
@@ -57,6 +59,8 @@ public:
     bool IsItemInvalidated();
     // Attributes of it are missing, or have lost their end.
     bool IsItemPartiallyBroken();
+    // Values that items share, and that damage has taken.
+    bool HasLostValues() const { return is_broken_; }
     bool HasRawPosition() const { return raw_position_.IsValid(); }
     UnitPosition GetRawPosition() const;  // of the record, with its length. Throws DataReadError
     // Of the unit with the record; kNoOffset without one.
@@ -80,6 +84,7 @@ private:
         uint32_t raw_size;
     };
 
+    Common::Error GetLoss() const;
     void LoadResidentAttributes(InputStream& record);
     NonresidentAttribute LoadNonresidentAttribute(InputStream& descriptions, uint32_t index);
     void LoadHashes();

@@ -154,7 +154,7 @@ void InputSession::Complete(uint64_t earlier_item_id) {
 
     ItemIdSet children;
     std::vector<uint64_t> behind_damage;
-    uint64_t largest_id = earlier_item_id;
+    uint64_t largest_id = earlier_item_id, smallest_behind_damage = ITEM_ID_MAX;
     const auto note = [&](uint64_t id) {
         if (id != ITEM_ID_MAX) largest_id = std::max(largest_id, id);
     };
@@ -166,6 +166,7 @@ void InputSession::Complete(uint64_t earlier_item_id) {
                 note(id);
                 children.Insert(id);
                 if (!damage_ || unit_offset < damage_offset_) return;
+                smallest_behind_damage = std::min(smallest_behind_damage, id);
                 // In the damaged unit itself, items may have lost their links, and with them the
                 // children of earlier versions.
                 if (unit_offset == damage_offset_)
@@ -187,6 +188,16 @@ void InputSession::Complete(uint64_t earlier_item_id) {
     for (const uint64_t id : behind_damage)
         if (id < largest_lost) incomplete_items_.insert(id);
 
+    // So the first one is a backup, unless a lower id stands there.
+    if (damage_) {
+        path_items_.clear();
+        uint64_t first_lost = earlier_item_id + 1;
+        while (children.Contains(first_lost)) ++first_lost;
+        if (first_lost <= last_item_id_ && first_lost < smallest_behind_damage) {
+            path_items_[ITEM_ID_ROOT].emplace(first_lost, std::nullopt);
+            note(first_lost);
+        }
+    }
     if (last_item_id_ == ITEM_ID_MAX) last_item_id_ = largest_id;
 }
 
@@ -224,7 +235,7 @@ void InputSession::AddChildren(uint64_t id, MulitiInputChildren& children) const
     if (const PathItems items = GetPathItems(id, children); !items.empty()) {
         auto path_children = std::make_unique<ContainerInputChildren>();
         for (const auto& [child_id, record] : items)
-            if (record) path_children->Add(child_id, &*record);
+            path_children->Add(child_id, record ? &*record : nullptr);
         children.Add(std::move(path_children));
     }
     if (incomplete_items_.contains(id))
@@ -249,7 +260,8 @@ std::vector<uint64_t> InputSession::GetPathChildren(uint64_t id) const {
     MulitiInputChildren lists;
     AddLists(id, lists);
     std::vector<uint64_t> ids;
-    for (const auto& [child_id, record] : GetPathItems(id, lists)) ids.push_back(child_id);
+    for (const auto& [child_id, record] : GetPathItems(id, lists))
+        if (record) ids.push_back(child_id);
     return ids;
 }
 

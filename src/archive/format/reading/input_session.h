@@ -30,12 +30,13 @@ public:
     // Adds what was read behind the end of the last session: how much data is left after some of it
     // was freed.
     void AddTrailingRecords(const InputSession& rest);
-    // Records behind the ones in this unit are lost: maybe also the one that begins the session.
+    // Records behind the ones in this unit are lost: maybe also the one that begins the session,
+    // and that of a backup.
     void SetDamage(const Common::Error& error, uint64_t unit_offset);
     const Common::Error& GetDamage() const { return damage_; }  // the first
     // To be called once the session is loaded. If it does not tell its last item, that is the
     // largest id in any record, or this one of the sessions before. What follows must not use an id
-    // again.
+    // again, nor that of a backup that is lost.
     void Complete(uint64_t earlier_item_id);
 
     bool IsStarted() const { return start_.time != 0 || damage_; }
@@ -107,7 +108,8 @@ private:
     std::unordered_set<uint64_t> incomplete_items_;  // that may have lost children
 
     std::unordered_map<uint64_t, std::vector<InputStream>> children_;  // by the parent
-    // What paths lead through, by the parent. Kept only of sessions without an end.
+    // What paths lead through, by the parent. Kept only of sessions without an end. A backup that
+    // is lost stands here without a record.
     std::unordered_map<uint64_t, PathItems> path_items_;
 
     std::vector<IdRun> invalidated_before_checkpoint_, invalidated_;

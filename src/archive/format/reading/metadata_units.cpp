@@ -1,60 +1,102 @@
 #include "archive/format/reading/metadata_units.h"
 
-#include <algorithm>
-
 namespace ArchiveApi {
 
 MetadataStreamProducer::MetadataStreamProducer(InputStreamManager& manager, MetadataEnd& end)
     : manager_(manager), end_(end), cursor_(manager.GetDataStartPosition()) {
     end_ = {.offset = manager.GetFileEnd()};
-    current_ = FindNext();
-}
-
-std::optional<MetadataStreamProducer::Unit> MetadataStreamProducer::FindNext() {
-    constexpr uint64_t kMostFiller = 32;    // encrypted files have it for their cipher blocks
-    constexpr uint64_t kMostHeaders = 256;  // that began sessions, and did not reach the disk
-    const uint32_t padding = manager_.GetPaddingSize();
-    bool is_behind_damage = false;
-    uint64_t gap = 0;
-    while (cursor_ < end_.offset) {
-        const uint64_t offset = cursor_;
-        uint64_t size = 0;
-        const UnitState state = manager_.GetUnitState(offset, CHECK_END, &size);
-        if (state == UNIT_NONE || size == 0) {
-            cursor_ = RoundUp(offset + 1, padding);
-            gap += cursor_ - offset;
-            continue;
-        }
-        end_.has_gap |= gap > kMostHeaders;
-        cursor_ = RoundUp(offset + size, padding);
-        const bool is_revert = manager_.GetBlockTypeAt(offset) == BLOCK_TYPE_REVERT;
-        if (state == UNIT_VALID && !(is_behind_damage && is_revert)) {
-            if (is_behind_damage) end_.tail = METADATA_BROKEN;
-            return Unit{offset, is_revert, is_behind_damage || gap > kMostFiller};
-        }
-        is_behind_damage = state != UNIT_VALID;
-        gap = 0;
-    }
-    end_.offset = cursor_;
-    if (is_behind_damage) {
-        end_.tail = std::max(end_.tail, METADATA_INCOMPLETE);
-        ++end_.revert_count;
-    }
-    return {};
 }
 
 UnitPosition MetadataStreamProducer::GetNextPosition() {
-    while (current_) {
-        const Unit unit = *current_;
-        is_behind_gap_ = unit.is_behind_gap;
-        current_ = FindNext();
-        if (unit.is_revert || (current_ && current_->is_revert)) continue;
-        // Only of the last one the end may not have reached the disk.
-        if (current_ || manager_.VerifyUnit(unit.offset, CHECK_ALL)) return {unit.offset, 0};
-        end_.tail = std::max(end_.tail, METADATA_INCOMPLETE);
-        ++end_.revert_count;
+    while (units_.size() < 2 && FindMore()) continue;
+    if (units_.empty()) return {};
+    const Unit unit = units_.front();
+    units_.pop_front();
+    gap_ = unit.gap;
+    return {unit.offset, 0};
+}
+
+// False at the end.
+bool MetadataStreamProducer::FindMore() {
+    if (cursor_ == kNoOffset) return false;
+    const uint64_t gap_start = cursor_;
+    UnitState state = UNIT_NONE;
+    uint64_t size = 0;
+    while (cursor_ < end_.offset) {
+        state = manager_.GetUnitState(cursor_, CHECK_END, &size);
+        if (state != UNIT_NONE) break;
+        cursor_ = RoundUp(cursor_ + 1, manager_.GetPaddingSize());
     }
-    return {};
+    Unit unit{cursor_, cursor_ - gap_start};
+    if (unit.gap > kMostFiller && FindLostUnit(gap_start, cursor_)) unit.gap = 0;
+    if (state == UNIT_NONE) {
+        FinishEnd();
+        return false;
+    }
+
+    cursor_ = RoundUp(unit.offset + size, manager_.GetPaddingSize());
+    if (state != UNIT_VALID) {
+        endless_.push_back(unit);
+    } else if (manager_.GetBlockTypeAt(unit.offset) == BLOCK_TYPE_REVERT) {
+        Revert();
+    } else {
+        TakeEndless();
+        units_.push_back(unit);
+        is_reverted_ = false;
+    }
+    return true;
+}
+
+// Its end word may be all that tells of a unit. What was to void others may be lost as well, and
+// they do not come back.
+bool MetadataStreamProducer::FindLostUnit(uint64_t start, uint64_t end) {
+    constexpr uint64_t kCipherBlock = 16;  // that begins a chain, before the next unit
+    for (const uint64_t unit_end : {end, end - kCipherBlock}) {
+        const uint64_t offset = manager_.FindUnitByEnd(unit_end);
+        if (offset < start || offset >= unit_end) continue;
+        // With others behind it, a unit without an end was not left by a crash.
+        if (endless_.empty() && manager_.HasLostPage(offset, unit_end)) continue;
+        endless_.clear();
+        units_.push_back({offset, 0});
+        return true;
+    }
+    return false;
+}
+
+void MetadataStreamProducer::Revert() {
+    if (!endless_.empty()) return endless_.clear();
+    if (!std::exchange(is_reverted_, true) && !units_.empty() && !IsDamaged(units_.back()))
+        units_.pop_back();
+}
+
+void MetadataStreamProducer::FinishEnd() {
+    end_.offset = std::exchange(cursor_, kNoOffset);
+    // Older agents go on behind a damaged unit only if it is voided.
+    if (!units_.empty() && manager_.GetUnitSize(units_.back().offset) != 0 &&
+        !manager_.VerifyUnit(units_.back().offset, CHECK_ALL)) {
+        ++end_.revert_count;
+        if (!IsDamaged(units_.back())) units_.pop_back();
+    }
+    if (endless_.empty()) return;
+    const uint64_t last = endless_.back().offset;
+    if (manager_.GetBlockTypeAt(last) == BLOCK_TYPE_METADATA &&
+        manager_.VerifyUnit(last, CHECK_DATA))
+        return TakeEndless();
+    ++end_.revert_count;
+    endless_.clear();
+}
+
+// Those that unpack whole count, and the others are damaged.
+void MetadataStreamProducer::TakeEndless() {
+    units_.insert(units_.end(), endless_.begin(), endless_.end());
+    endless_.clear();
+}
+
+// A crash would have taken the end, or a page.
+bool MetadataStreamProducer::IsDamaged(const Unit& unit) {
+    return manager_.VerifyUnit(unit.offset, CHECK_END) &&
+           !manager_.VerifyUnit(unit.offset, CHECK_ALL) &&
+           !manager_.HasLostPage(unit.offset, unit.offset + manager_.GetUnitSize(unit.offset));
 }
 
 }  // namespace ArchiveApi

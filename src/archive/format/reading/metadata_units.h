@@ -1,50 +1,51 @@
 #pragma once
 
-#include <optional>
+#include <deque>
 
 #include "archive/format/units/unit_reader.h"
 
-// Which units make up the metadata. A backup that was killed may leave damaged ones at the end. The
-// next one voids them with a unit of type BLOCK_TYPE_REVERT, which takes back what stands before
-// it: one whole unit, or all damaged ones in a row.
+// Which units make up the metadata. A kill takes the end of the last unit, and a power cut that or
+// whole pages. The next backup voids such a unit with one of type BLOCK_TYPE_REVERT, which takes
+// back what stands before it: one unit, or all in a row that have no end.
+//
+// All else is damage, and stays: a unit that has its end, but not what stands before that.
 namespace ArchiveApi {
 
-enum MetadataTail : uint32_t {
-    METADATA_GOOD = 0,
-    METADATA_INCOMPLETE = 1,  // what is written next has to void the end first
-    METADATA_BROKEN = 2,      // there is damage, not only at the end: nothing may be appended
-};
+constexpr uint64_t kMostFiller = 32;  // between units of encrypted files, for their cipher blocks
 
 struct MetadataEnd {
-    // Backups may be missing, and not because of a crash.
-    bool IsDamaged() const { return tail == METADATA_BROKEN || has_gap; }
-
-    MetadataTail tail = METADATA_GOOD;
     uint64_t offset = 0;        // where to write next; behind the end of a file that was cut
-    uint32_t revert_count = 0;  // how many units must void the end
-    bool has_gap = false;       // between units lies what is none, but may have been one
+    uint32_t revert_count = 0;  // how many units must void the end first
+    bool is_damaged = false;    // backups may be missing, and not because of a crash
 };
 
 // Gives the units of all sessions. `end` is complete after the last one.
 class MetadataStreamProducer {
 public:
     MetadataStreamProducer(InputStreamManager& manager, MetadataEnd& end);
-    UnitPosition GetNextPosition();  // invalid after the last one
-    // Whether a unit may be missing between the one that was given last and the one before it.
-    bool IsBehindGap() const { return is_behind_gap_; }
+    // Of a unit, which may be damaged, or the place where one was; invalid after the last one.
+    UnitPosition GetNextPosition();
+    // How many bytes before the unit that was given last belong to none.
+    uint64_t GetGap() const { return gap_; }
 
 private:
     struct Unit {
-        uint64_t offset;
-        bool is_revert, is_behind_gap;
+        uint64_t offset, gap;
     };
-    std::optional<Unit> FindNext();
+    bool FindMore();
+    bool FindLostUnit(uint64_t start, uint64_t end);
+    void Revert();
+    void FinishEnd();
+    void TakeEndless();
+    bool IsDamaged(const Unit& unit);
 
     InputStreamManager& manager_;
     MetadataEnd& end_;
     uint64_t cursor_;
-    std::optional<Unit> current_;
-    bool is_behind_gap_ = false;
+    std::deque<Unit> units_;     // that come next; the last one may be taken back
+    std::vector<Unit> endless_;  // behind them: what follows tells whether they count
+    bool is_reverted_ = false;
+    uint64_t gap_ = 0;
 };
 
 }  // namespace ArchiveApi

@@ -52,7 +52,10 @@ public:
     }
 
     UnitPosition GetPosition() const { return current_ ? current_->GetPosition() : position_; }
-    bool IsBehindGap() const { return producer_.IsBehindGap(); }  // the current one
+    // Before the current record: bytes that belong to no unit.
+    uint64_t GetGap() const {
+        return current_->GetPosition() == current_->GetStartPosition() ? producer_.GetGap() : 0;
+    }
 
 private:
     InputStream Open(UnitPosition unit) const {
@@ -109,15 +112,17 @@ private:
 
     InputSession& session_;
     InputStream* stream_ = nullptr;                   // the unit
-    UnitPosition gap_end_;                            // of the first gap between the units
+    UnitPosition gap_end_;                            // of the first gap between units
     std::unordered_map<uint64_t, uint64_t> parents_;  // of the items that paths lead through
 };
 
 std::optional<PreloadSessionResult> SessionLoader::LoadUnit(MetadataUnits& units) {
+    constexpr uint64_t kMostHeaders = 256;  // that began sessions, and did not reach the disk
     try {
         stream_ = units.GetCurrent();
         if (!stream_) return session_.IsStarted() ? SF_BROKEN : SF_EMPTY;
-        if (units.IsBehindGap() && session_.IsStarted() && !gap_end_.IsValid())
+        if (units.GetGap() > (session_.IsStarted() ? kMostFiller : kMostHeaders) &&
+            !gap_end_.IsValid())
             gap_end_ = stream_->GetPosition();
         while (!stream_->IsAtEnd())
             if (const auto result = ReadRecord(ReadExact<uint16_t>(*stream_))) return result;
@@ -171,8 +176,10 @@ std::optional<PreloadSessionResult> SessionLoader::ReadRecord(uint16_t tag) {
             break;
         case MD_SESSION_GUID:
             SkipSizedBlock(*stream_);
-            if (session_.IsStarted()) return SF_INTERRUPTED;  // this is the next one's
-            break;
+            if (!session_.IsStarted()) break;
+            // This is the next one's. It would have ended one that was killed.
+            if (gap_end_.IsValid()) SetDamageBefore(gap_end_);
+            return SF_INTERRUPTED;
         case MD_ARCHIVE_OPTIONS:
             session_.options_ = ReadSizedStruct<StoredArchiveOptions>(*stream_);
             break;
@@ -311,16 +318,14 @@ PreloadSessionResult SessionPreloader::PreloadSessions() {
     Common::Error refusal;  // unless a session follows whose beginning can be read
     for (;;) {
         auto session = std::make_unique<InputSession>(values);
-        const bool had_gap = end_.has_gap;
         const PreloadSessionResult result = LoadSession(*session, units);
-        // One in a session that the next writer has ended was left by a crash.
-        if (result == SF_INTERRUPTED && session->GetLastItemId() != ITEM_ID_MAX)
-            end_.has_gap = had_gap;
+        // It was no crash that took the end.
+        if (const Common::Error error = manager_.GetBadSectorError(); error && result == SF_BROKEN)
+            session->SetDamage(error, manager_.GetFileEnd());
         if (const Common::Error damage = session->GetDamage()) {
             Common::TraceErrorAtLevel3(damage);
-            end_.tail = METADATA_BROKEN;
-            if (!last_ || damage.GetCode() == Messages::UnsupportedArchiveVersion.code)
-                refusal = damage;
+            end_.is_damaged = true;
+            if (damage.GetCode() == Messages::UnsupportedArchiveVersion.code) refusal = damage;
         }
         if (session->GetFormatVersion() != 0) refusal = {};
 
@@ -338,6 +343,7 @@ PreloadSessionResult SessionPreloader::PreloadSessions() {
         last_result = result;
     }
     Common::ThrowIfError(refusal);
+    end_.is_damaged |= !!manager_.GetBadSectorError();
     return last_result;
 }
 
@@ -349,7 +355,8 @@ std::unique_ptr<InputSession> SessionPreloader::GetTotalSession() {
 
 // ---- The first session
 
-std::shared_ptr<ArchiveOptions> CheckArchiveOptions(Common::ri_file& metadata) {
+std::shared_ptr<ArchiveOptions> CheckArchiveOptions(Common::ri_file& metadata,
+                                                    uint16_t usual_schema) {
     InputStreamManager manager(metadata, true, kMetadataCacheLimit);
     auto options = std::make_shared<ArchiveOptions>();
     const uint64_t first_unit = RoundUp(manager.GetDataStartPosition(), manager.GetPaddingSize());
@@ -362,7 +369,16 @@ std::shared_ptr<ArchiveOptions> CheckArchiveOptions(Common::ri_file& metadata) {
         InputSession session(std::make_shared<SharedValues>());
         const auto result = SessionLoader(session).LoadUnit(units);
         if (!damage) damage = session.GetDamage();
-        if (result == SF_EMPTY) throw damage ? damage : Common::Error(kNoSessionError);
+        if (result == SF_EMPTY) {
+            if (!damage) {
+                Common::ThrowIfError(manager.GetBadSectorError());
+                throw Common::Error(kNoSessionError);
+            }
+            if (damage.GetCode() == Messages::UnsupportedArchiveVersion.code) throw damage;
+            options->SetSchemaVersion(usual_schema);
+            options->SetArchiveVersion(kDefaultFormatVersion);
+            return options;
+        }
         if (!session.IsStarted() || session.GetDamage()) continue;
         session.GetStoredOptions().ApplyTo(*options);
         options->SetArchiveVersion(session.GetFormatVersion());
@@ -375,7 +391,7 @@ void CheckArchiveSchema(Common::ri_file& metadata, uint16_t expected) {
     if (size == 0) return;
     std::shared_ptr<ArchiveOptions> options;
     try {
-        options = CheckArchiveOptions(metadata);
+        options = CheckArchiveOptions(metadata, expected);
     } catch (const Common::Error& error) {
         if (!IsDamage(error)) throw;
         if (expected == 0) return;

@@ -13,9 +13,9 @@ public:
     explicit SessionPreloader(InputStreamManager& manager) : manager_(manager) {}
 
     // Gives how the last session ended. To be called once. A damaged record costs the rest of its
-    // unit. Then the tail is METADATA_BROKEN, and the children of items that may have lost some end
-    // with MetadataReadError. That is thrown when no session is left, and UnsupportedArchiveVersion
-    // for a newer format.
+    // unit. Then the children of items that may have lost some end with MetadataReadError, and a
+    // backup that is lost is a child of the root without a record. Throws
+    // UnsupportedArchiveVersion for a newer format.
     PreloadSessionResult PreloadSessions();
     // All sessions in one. To be called once. Throws InvalidApiUsage when there are none.
     std::unique_ptr<InputSession> GetTotalSession();
@@ -36,10 +36,12 @@ private:
 // The metadata holds something, but no session. It has no text.
 constexpr uint32_t kNoSessionError = 0x170404;
 
-// The options that the first session was written with; the usual ones without any metadata.
-std::shared_ptr<ArchiveOptions> CheckArchiveOptions(Common::ri_file& metadata);
-// Throws UnsupportedArchiveVersion for an archive whose schema is another one, or can't be told.
-// Metadata that can't be read passes when 0 is expected.
+// The options that the first session was written with. Without any metadata they are the usual
+// ones, and so they are with this schema where damage has left no beginning of a session.
+std::shared_ptr<ArchiveOptions> CheckArchiveOptions(Common::ri_file& metadata,
+                                                    uint16_t usual_schema = 0);
+// Throws UnsupportedArchiveVersion for an archive whose schema is another one, and for metadata
+// without a session unless 0 is expected.
 void CheckArchiveSchema(Common::ri_file& metadata, uint16_t expected);
 
 }  // namespace ArchiveApi

@@ -6,6 +6,7 @@
 #include "archive/format/units/unit.h"
 #include "core/common/exception.h"
 #include "core/file/file_checks.h"
+#include "core/file/messages.h"
 #include "io/files/shared_file.h"
 
 namespace ArchiveApi {
@@ -38,7 +39,13 @@ void Stream::ReadEncryptionInformation() {
 
     uint32_t word;
     raw_reader_->Seek(0);
-    ReadBytes(*raw_reader_, &word, sizeof word);
+    try {
+        ReadBytes(*raw_reader_, &word, sizeof word);
+    } catch (const Error& error) {
+        // Without a key, readers find the rest of a file that begins with a bad sector.
+        if (raw_writer_ || !error.FindByCode(Messages::CannotReadFile.code)) throw;
+        return;
+    }
     if (GetBlockType(word) != BLOCK_TYPE_ENCRYPTION_INFO) return;
     const uint32_t length = GetPackedSize(word);
     if (GetCompressionTypeOfWord(word) != 0 || length == 0 || length > size - kWordSize)

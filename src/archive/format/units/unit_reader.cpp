@@ -9,6 +9,7 @@
 #include "core/common/exception.h"
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
+#include "core/file/messages.h"
 
 namespace ArchiveApi {
 namespace {
@@ -138,16 +139,37 @@ size_t InputStreamManager::ReadFile(uint64_t offset, void* buffer, size_t size) 
     size = std::min<uint64_t>(size, file_size - std::min(offset, file_size));
     size_t count = 0;
     if (size == 0) return count;
-    if (reader_) {
-        Common::ThrowIfError(reader_->Pread(offset, buffer, size, count));
-        return count;
-    }
+    const Error error = TryReadFile(offset, buffer, size, count);
+    if (!error) return count;
+    if (!is_metadata_ || !error.FindByCode(Messages::CannotReadFile.code)) throw error;
+
+    constexpr uint32_t kSector = 512;
+    const size_t half = RoundUp(offset + (size + 1) / 2, kSector) - offset;
+    if (half < size)
+        return ReadFile(offset, buffer, half) +
+               ReadFile(offset + half, static_cast<uint8_t*>(buffer) + half, size - half);
+
+    constexpr size_t kMostBadSectors = 32;  // where there are more, all of the disk may be gone
+    std::lock_guard lock(file_mutex_);
+    bad_sectors_.insert(offset / kSector);
+    if (bad_sectors_.size() > kMostBadSectors) throw error;
+    bad_sector_error_ = error;
+    std::memset(buffer, 0, size);
+    return size;
+}
+
+Error InputStreamManager::TryReadFile(uint64_t offset, void* buffer, size_t size, size_t& count) {
+    if (reader_) return reader_->Pread(offset, buffer, size, count);
     std::lock_guard lock(file_mutex_);
     file_.Seek(offset);
     for (size_t part = 1; part > 0 && count < size; count += part)
         file_.Read(static_cast<uint8_t*>(buffer) + count, size - count, part);
-    Common::ThrowIfError(file_.TakeError());
-    return count;
+    return file_.TakeError();
+}
+
+Error InputStreamManager::GetBadSectorError() {
+    std::lock_guard lock(file_mutex_);
+    return bad_sector_error_;
 }
 
 // ---- Units
@@ -306,6 +328,8 @@ void InputStreamManager::Load(InputCompressionUnit& unit) {
             data = data.first(read == unit_size || beginning.is_damaged ? 0 : beginning.size);
         }
     }
+    // The next writer voids it, even if only the end word is gone.
+    if (is_metadata_ && is_cut) unit.is_whole = false;
     unit.data = data.subspan(std::min(kLengthSize, data.size()));
     unit.is_loaded = true;
     AddToCacheSize(unit, std::max(size, unit_size));
@@ -342,7 +366,7 @@ bool InputStreamManager::Passes(InputCompressionUnit& unit, UnitCheck check) {
     if (check == CHECK_END) return HasEnd(unit);
     if (!unit.is_beginning_sound) return false;
     Load(unit);
-    return unit.has_end && unit.is_whole;
+    return unit.is_whole && (unit.has_end || check == CHECK_DATA);
 }
 
 bool InputStreamManager::VerifyUnit(uint64_t offset, UnitCheck check) {
@@ -382,6 +406,29 @@ uint32_t InputStreamManager::GetUnpackedSize(uint64_t offset) {
 uint8_t InputStreamManager::GetBlockTypeAt(uint64_t offset) {
     const auto unit = GetUnit(offset);
     return unit ? GetBlockType(unit->header.word) : 0;
+}
+
+uint64_t InputStreamManager::FindUnitByEnd(uint64_t end) {
+    uint32_t word = 0;
+    if (end < kWordSize || ReadFile(end - kWordSize, &word, kWordSize) != kWordSize ||
+        GetBlockType(word) != BLOCK_TYPE_END)
+        return end;
+    const uint64_t offset = end - GetPackedSize(word) - kHeaderRoom;
+    return RoundUp(offset, padding_) == offset ? offset : end;
+}
+
+bool InputStreamManager::HasLostPage(uint64_t start, uint64_t end) {
+    constexpr uint64_t kPage = 4096, kCipherBlock = 16, kLeastSize = 64;
+    std::vector<uint8_t> bytes(kPage);
+    for (uint64_t next; start < end; start = next) {
+        next = std::min(end, RoundUp(start + 1, kPage));
+        const size_t size = ReadFile(start, bytes.data(), next - start);
+        // Zeros, or what a key makes of them: the same block again and again, behind the first.
+        if (size >= kLeastSize && std::equal(bytes.begin() + 2 * kCipherBlock, bytes.begin() + size,
+                                             bytes.begin() + kCipherBlock))
+            return true;
+    }
+    return false;
 }
 
 // ---- The table of units

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <unordered_map>
 
 #include "archive/format/units/unit.h"
@@ -29,6 +30,7 @@ enum UnitCheck : uint32_t {
     CHECK_BEGINNING = 0,  // its first bytes can be unpacked
     CHECK_END = 1,        // its end word stands where it must
     CHECK_ALL = 2,        // that, and all of it can be unpacked; its checksum holds
+    CHECK_DATA = 3,       // the same of a unit that may have lost its end word
 };
 
 // Bytes in the unpacked data of a unit, to be read when they are needed.
@@ -50,7 +52,8 @@ constexpr uint64_t kMetadataCacheLimit = 16 << 20, kDataCacheLimit = 32 << 20;
 
 // Reads the units of one file of an archive. It keeps those used last in memory, unpacked, and
 // shows the file as it was when this object was made, however it grows. Errors of the file are
-// thrown. Once SetVersion and AddUnitInfoSource have been called, several threads may read at once.
+// thrown, but a few bad sectors of the metadata read as zeros. Once SetVersion and
+// AddUnitInfoSource have been called, several threads may read at once.
 class InputStreamManager {
 public:
     // The file outlives this object. A unit that is larger than the limit still stays until the
@@ -68,6 +71,7 @@ public:
     uint64_t GetFileEnd() const { return RoundUp(file_size_, padding_); }
     void ShowNewUnits();                                  // also shows what the file has by now
     uint32_t GetPaddingSize() const { return padding_; }  // 0: none
+    Common::Error GetBadSectorError();                    // the last one, if there are any
 
     // Copies unpacked data, and gives how much: less than asked for only where the data ends, 0
     // where there is no unit. Throws DecompressionError for a packed unit that is damaged, and
@@ -86,6 +90,13 @@ public:
     uint32_t GetUnpackedSize(uint64_t offset);  // of its data
     uint8_t GetBlockTypeAt(uint64_t offset);
 
+    // Where the metadata unit begins whose end word stands before this offset, if there is one:
+    // its header may be lost. Else no offset before this one.
+    uint64_t FindUnitByEnd(uint64_t end);
+    // Whether a page is missing there, or all that these bytes have of one. A power cut leaves some
+    // out of what was not flushed.
+    bool HasLostPage(uint64_t start, uint64_t end);
+
     // Units that a source names are believed, and not looked at before they are read. A later
     // source replaces one that begins with the same unit.
     void AddUnitInfoSource(const UnitInfoSource& source);
@@ -100,6 +111,7 @@ private:
     using Units = std::list<std::shared_ptr<InputCompressionUnit>>;
 
     size_t ReadFile(uint64_t offset, void* buffer, size_t size);
+    Common::Error TryReadFile(uint64_t offset, void* buffer, size_t size, size_t& count);
     bool CanBeUnit(const UnitHeader& header) const;
     const UnitInfoSource* FindSource(uint64_t offset) const;
     std::optional<CommonUnitInfo> FindUnitInfo(uint64_t offset) const;
@@ -116,6 +128,8 @@ private:
     Common::ri_file& file_;
     std::mutex file_mutex_;  // held while the file is read, unless it has a reader
     Common::pread_file* reader_;
+    std::set<uint64_t> bad_sectors_;
+    Common::Error bad_sector_error_;
     const bool is_metadata_;
     const uint32_t padding_;
     std::atomic<uint64_t> file_size_;

@@ -109,6 +109,8 @@ void OutputArchive::CopyAllItems() {
             throw Error(Messages::MetadataReadError).With("id", id);
         auto copy = std::make_unique<OutputItemFromInput>(*this, id, new_parent_id);
         copy->PreloadFromItem(parent_id);
+        if (input_.GetMetadataEnd().is_damaged && copy->GetBaseItem()->HasLostValues())
+            throw Error(Messages::MetadataReadError).With("id", id);
         if (id != ITEM_ID_ROOT) copy->SetItemId(NewItemId());
         // What was cut must not pass for whole.
         for (uint32_t i = 0; i != copy->GetNonresidentAttributes().size(); ++i)

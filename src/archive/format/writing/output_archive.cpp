@@ -42,10 +42,9 @@ uint64_t IncreaseFileSize(Common::o_file& file, uint64_t size, uint64_t new_size
 // Gives where the first unit of a session goes in a metadata file that has others.
 uint64_t PrepareMetadataToActualSize(Common::o_file& file, uint64_t size, InputArchive& input) {
     if (size == 0) return 0;
-    const MetadataEnd& end = input.GetMetadataEnd();
-    if (end.tail == METADATA_BROKEN || size > end.offset)
-        throw Error(Messages::LibraryInternalError);
-    return size == end.offset ? size : IncreaseFileSize(file, size, end.offset);
+    const uint64_t end = input.GetMetadataEnd().offset;
+    if (size > end) throw Error(Messages::LibraryInternalError);
+    return size == end ? size : IncreaseFileSize(file, size, end);
 }
 
 // ---- For the log
@@ -90,6 +89,8 @@ OutputArchive::OutputArchive(std::shared_ptr<Stream> metadata, std::shared_ptr<S
     Common::o_file* const metadata_file = metadata_stream_->GetOFile(kept_metadata_);
     Common::o_file* const data_file = data_stream_->GetOFile(data_start_);
     if (!metadata_file || !data_file) throw Error(Messages::InvalidApiUsage);
+    if (const Error error = input.GetBadSectorError())
+        throw Error(Messages::MetadataOnBadSector).AddReason(error);
     uint64_t metadata_size = kept_metadata_;
     if (reuse_metadata)
         metadata_size = PrepareMetadataToActualSize(*metadata_file, metadata_size, input);

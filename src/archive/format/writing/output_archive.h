@@ -35,8 +35,8 @@ class OutputArchive {
 public:
     // `input` is the archive as it was before this session; it may be empty, and outlives this.
     // With `reuse_metadata` the session follows those of the metadata file; else that is a new one.
-    // Throws InvalidApiUsage for a stream that can't be written, and LibraryInternalError for
-    // metadata that can't be continued.
+    // Throws InvalidApiUsage for a stream that can't be written, and MetadataOnBadSector for an
+    // input that the disk can't read.
     OutputArchive(std::shared_ptr<Stream> metadata, std::shared_ptr<Stream> data,
                   InputArchive& input, std::shared_ptr<ArchiveOptions> options,
                   bool reuse_metadata);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <deque>
 
+#include "archive/format/messages.h"
 #include "archive/items/messages.h"
 #include "archive/items/open_parameters.h"
 #include "archive/storages/archive2/attribute.h"
@@ -34,25 +35,26 @@ using ArchivePointer = std::shared_ptr<const Archive2Reader>;
 // ---- Children
 
 struct Child {
-    std::shared_ptr<ArchiveApi::Item> Item = {};  // null for one that can't be shown
+    std::shared_ptr<ArchiveApi::Item> Item = {};  // null without one that can be shown
     ItemRecord Record = {};
-    Error Damage = {};  // if that is why
+    Error Damage = {};  // why it can't be read
 };
 
 template <class Function>
 Child ReadChild(const Function& open_item) {
+    Child child;
     try {
-        std::shared_ptr<ArchiveApi::Item> item = open_item();
-        if (!item || item->IsItemPartiallyBroken()) return {};
-        ItemRecord record = ReadItemRecord(*item);
-        return {std::move(item), std::move(record)};
+        child.Item = open_item();
+        if (!child.Item || child.Item->IsItemPartiallyBroken()) return {};
+        child.Record = ReadItemRecord(*child.Item);
     } catch (const Error& error) {
-        return {.Damage = error};
+        child.Damage = error;
     }
+    return child;
 }
 
 // Goes through the children that can be shown. Damage hides none of the others. It is a child, too,
-// for whoever reads a folder must hear of it; but a backup that is lost is just missing.
+// for whoever reads must hear of it. Backups that are lost come last, and have a name and a time.
 class ChildWalk {
 public:
     ChildWalk(std::shared_ptr<ArchiveApi::ItemEnumerator> items, bool are_backups)
@@ -61,15 +63,40 @@ public:
     std::optional<Child> ReadNext() {
         while (items_) {
             Child child = ReadListed();
-            if (child.Damage && are_backups_)
-                Common::TraceErrorAtLevel2(child.Damage);
-            else if (child.Item || child.Damage)
+            if (!child.Item && !child.Damage) continue;
+            if (!are_backups_) return child;
+            if (!child.Damage) {
+                times_.emplace(child.Item->GetId(), child.Record.Uid.BackupTime);
                 return child;
+            }
+            damage_ = child.Damage;
+            Common::TraceErrorAtLevel2(damage_);
+            // Others never had a name: they broke off.
+            if (child.Item && damage_.GetCode() == Messages::MetadataReadError.code)
+                lost_.push_back(std::move(child));
         }
-        return {};
+        return TakeLost();
     }
+    const Error& GetDamage() const { return damage_; }  // of backups, or of their list
 
 private:
+    // Backups are deleted by their times. So this one gets a free one, just before that of the
+    // sound backup before it: nobody takes it for the newest.
+    std::optional<Child> TakeLost() {
+        if (lost_.empty()) return {};
+        Child backup = std::move(lost_.back());
+        lost_.pop_back();
+        const uint64_t id = backup.Item->GetId();
+        auto neighbour = times_.lower_bound(id);
+        if (neighbour != times_.begin()) --neighbour;
+        int64_t time = times_.empty() ? id : neighbour->second;
+        const auto taken = std::views::values(times_);
+        while (std::ranges::find(taken, time) != taken.end()) --time;
+        times_.emplace(id, time);
+        backup.Record.Uid = {kSessionItemName, kSessionItemType, time};
+        return backup;
+    }
+
     Child ReadListed() {
         const auto items = std::exchange(items_, nullptr);  // at its end it would begin again
         return ReadChild([&]() -> std::shared_ptr<ArchiveApi::Item> {
@@ -81,6 +108,9 @@ private:
 
     std::shared_ptr<ArchiveApi::ItemEnumerator> items_;  // null at the end
     const bool are_backups_;
+    std::map<uint64_t, int64_t> times_;  // of backups, by their ids
+    std::vector<Child> lost_;
+    Error damage_;
 };
 
 // Tells where the children of some name may be found.
@@ -96,7 +126,7 @@ public:
     // So does the last backup of some time: one that failed may have been tried again.
     ChildIndex(ChildWalk children, bool are_backups) {
         while (const auto child = children.ReadNext()) {
-            if (child->Damage)
+            if (child->Damage && !are_backups)
                 damage_ = child->Damage;
             else
                 entries_.push_back({HashName(child->Record.Uid.FullPath),
@@ -166,6 +196,23 @@ private:
     const uint32_t rank_;
 };
 
+// A backup whose record is lost.
+class LostBackupItemReader final : public ItemReader {
+public:
+    LostBackupItemReader(ItemUid uid, Error damage)
+        : uid_(std::move(uid)), damage_(std::move(damage)) {}
+
+    std::vector<uint32_t> GetPropertyRanks() const override { return {GetRank()}; }
+    void ReadProperties(uint32_t, PropertyTree&) const override { throw damage_; }
+    std::unique_ptr<ItemReaderEnumerator> GetChildren() const override { throw damage_; }
+    uint32_t GetRank() const override { return 0; }
+    ItemUid GetUid() const override { return uid_; }
+
+private:
+    const ItemUid uid_;
+    const Error damage_;
+};
+
 // A reference has the time of the backup that it leads to. If that is deleted, a backup that took
 // over the folder with the reference may still have the item.
 std::shared_ptr<ItemReader> Resolve(const LinkResolver& links, const ItemRecord& reference,
@@ -194,6 +241,8 @@ std::shared_ptr<ItemReader> Resolve(const LinkResolver& links, const ItemRecord&
 // The time is that of the backup that the child is in; 0 for a backup.
 std::shared_ptr<ItemReader> CreateChildReader(const ArchivePointer& archive, const Child& child,
                                               int64_t backup_time) {
+    if (child.Damage && backup_time == 0)
+        return std::make_shared<LostBackupItemReader>(child.Record.Uid, child.Damage);
     Common::ThrowIfError(child.Damage);
     ItemUid uid = child.Record.Uid;
     if (backup_time != 0) uid.BackupTime = backup_time;
@@ -260,6 +309,7 @@ std::shared_ptr<ItemReader> Archive2ItemReaderBase::GetChild(const ItemUid& name
             const int64_t time = IsRoot() ? entry.BackupTime : backup_time;
             if (name.BackupTime != 0 && name.BackupTime != time) continue;
             found = ReadChild([&] { return item_->FindSubitem(entry.ItemId); });
+            if (found.Damage) found.Record.Uid = {kSessionItemName, kSessionItemType, time};
             if (found.Damage || found.Record.Uid.FullPath == name.FullPath) break;
             found = {};
         }
@@ -334,7 +384,7 @@ uint32_t ReadBackups(const ArchivePointer& archive) {
     std::optional<uint32_t> archive_version;
     for (const uint64_t id : ids) {
         const Child backup = ReadChild([&] { return archive->Root->FindSubitem(id); });
-        if (!backup.Item) continue;
+        if (!backup.Item || backup.Damage) continue;
         ReadPropertyNameEncodings(*backup.Item, *archive->Links->GetPropertyNameEncoder(),
                                   archive_version);
         const Archive2ItemReader reader(archive, backup.Item, backup.Record.Uid,
@@ -361,18 +411,14 @@ void InvalidateBackups(ArchiveApi::Item& root, const BackupTimes& times,
     const std::lock_guard lock(*mutex);
     std::vector<std::shared_ptr<ArchiveApi::Item>> found;
     BackupTimes missing = times;
-    Error damage;
-    ChildWalk backups(root.EnumSubitems(), false);
+    ChildWalk backups(root.EnumSubitems(), true);
     while (const auto backup = backups.ReadNext()) {
         const int64_t time = backup->Record.Uid.BackupTime;
-        if (backup->Damage) {
-            damage = backup->Damage;
-        } else if (times.contains(time)) {
-            found.push_back(backup->Item);
-            missing.erase(time);
-        }
+        if (!times.contains(time)) continue;
+        found.push_back(backup->Item);
+        missing.erase(time);
     }
-    if (!missing.empty()) Common::ThrowIfError(damage);  // it may hide one of them
+    if (!missing.empty()) Common::ThrowIfError(backups.GetDamage());  // it may hide one of them
     for (const auto& backup : found) backup->InvalidateItem();
 }
 

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "archive/format/reading/files_input_archive.h"
 #include "archive/format/reading/input_item.h"
 #include "archive/format/records/shared_values.h"
@@ -270,14 +272,13 @@ TEST(SessionLoading, ARecordThatCannotBeEndsTheMetadata) {
         SCOPED_TRACE(&records - cases);
         const MetadataFile file({before, records, before});
         const Opened archive(file);
-        EXPECT_EQ(archive.preloader.GetMetadataEnd().tail, METADATA_BROKEN);
+        EXPECT_TRUE(archive.preloader.GetMetadataEnd().is_damaged);
         EXPECT_EQ(archive.GetChildIds(0).front(), 5u);
     }
     const auto open = [](const std::vector<std::string>& units) {
         const MetadataFile file(units);
         return ThrownError([&] { Opened archive(file); }).GetCode();
     };
-    EXPECT_EQ(open({End(8)}), Messages::MetadataReadError.code);  // nothing comes before
     EXPECT_EQ(open({before, Header(0x305)}), Messages::UnsupportedArchiveVersion.code);
     EXPECT_EQ(open({Header(0x305), before}), 0u);  // no newer agent has written that
 }
@@ -358,8 +359,6 @@ void CheckAppend(MetadataFile& file, u64 id) {
     {
         const Opened archive(file);
         const MetadataEnd end = archive.preloader.GetMetadataEnd();
-        ASSERT_NE(end.tail, METADATA_BROKEN);
-        ASSERT_EQ(end.tail == METADATA_INCOMPLETE, end.revert_count > 0);
         ASSERT_GE(end.offset, file.bytes.size());
         file.bytes.resize(end.offset, 1);
         for (u32 i = 0; i < end.revert_count; ++i)
@@ -370,7 +369,6 @@ void CheckAppend(MetadataFile& file, u64 id) {
     }
     const Opened archive(file);
     EXPECT_EQ(archive.result, SF_FINISHED);
-    EXPECT_EQ(archive.preloader.GetMetadataEnd().tail, METADATA_GOOD);
     EXPECT_EQ(std::ranges::count(archive.GetChildIds(0), id), 1);
 }
 
@@ -385,7 +383,31 @@ TEST(SessionLoading, ABackupCutAnywhereHarmsNoOther) {
         CheckAppend(file, 3);
         file.bytes.resize(file.bytes.size() - size % 700);  // the next one is cut as well
         CheckAppend(file, 4);
-        EXPECT_EQ(Opened(file).GetChildIds(0).front(), 1u);
+        const Opened archive(file);
+        EXPECT_EQ(archive.GetChildIds(0).front(), 1u);
+        EXPECT_FALSE(archive.preloader.GetMetadataEnd().is_damaged);
+    }
+}
+
+TEST(SessionLoading, PagesThatAPowerCutTookAreNoDamage) {
+    constexpr u64 kPage = 4096;
+    std::mt19937 random(1);
+    std::string noise(4 * kPage, '\0');
+    for (char& byte : noise) byte = char(random());
+    MetadataFile whole(MakeBackup(1));
+    whole.bytes +=
+        MetadataFile({Header(), Tree(0, {}, {{2, {}}}) + Record(200, noise) + End(2)}).bytes;
+    for (u64 page = 0; page < whole.bytes.size(); page += kPage) {
+        SCOPED_TRACE(page);
+        MetadataFile file = whole;
+        const u64 start =
+            std::max(page, whole.offsets.back() + 2 * 128);  // of what was not flushed
+        std::fill_n(file.bytes.begin() + start, std::min(page + kPage, file.bytes.size()) - start,
+                    '\0');
+        CheckAppend(file, 3);
+        const Opened archive(file);
+        EXPECT_FALSE(archive.preloader.GetMetadataEnd().is_damaged);
+        EXPECT_EQ(archive.GetChildIds(0), (Ids{1, 3}));
     }
 }
 
@@ -403,7 +425,9 @@ TEST(SessionLoading, ADamagedLastUnitHarmsNoOther) {
                 file.bytes.resize(file.bytes.size() - 50);
             }
             CheckAppend(file, 3);
-            EXPECT_EQ(Opened(file).GetChildIds(0), (Ids{1, 3}));
+            Ids slices = Opened(file).GetChildIds(0);
+            std::erase(slices, 2);  // it may have been one
+            EXPECT_EQ(slices, (Ids{1, 3}));
         }
     }
 }
@@ -414,7 +438,7 @@ TEST(SessionLoading, WhatACrashLeftAndTheNextBackupMendedIsGood) {
     MetadataFile zeros = file;
     zeros.bytes.resize(file.bytes.size() + 1000);
     CheckAppend(zeros, 3);
-    EXPECT_FALSE(Opened(zeros).preloader.GetMetadataEnd().has_gap);
+    EXPECT_FALSE(Opened(zeros).preloader.GetMetadataEnd().is_damaged);
 
     // Where the unit is lost that voids another one, that does not come back.
     const u64 end = file.bytes.size();
@@ -446,15 +470,16 @@ TEST(SessionLoading, ItemsThatMayHaveLostChildrenTellSo) {
     const struct {
         std::string unit;
         Ids slices;            // when it is damaged
+        Ids lost_slices;       // of these
         Ids incomplete_items;  // of 1 to 7
     } cases[] = {
-        {Header(), {1, 3, 6}, {}},
-        {Tree(0, {}, {{1, {{2, {}}}}}), {3, 6}, {}},
-        {Tree(3, {}, {{4, {}}}), {1, 3, 6}, {3}},
-        {Tree(3, {}, {{5, {}}}), {1, 3, 6}, {3}},
-        {Tree(0, {}, {{3, {}}}), {1, 6}, {}},
-        {Tree(0, {}, {{6, {{7, {}}}}}), {1, 3}, {}},
-        {End(7), {1, 3, 6}, {}},
+        {Header(), {1, 3, 6, 8}, {}, {}},
+        {Tree(0, {}, {{1, {{2, {}}}}}), {3, 6, 8, 1}, {1}, {}},
+        {Tree(3, {}, {{4, {}}}), {1, 3, 6, 8}, {}, {3}},
+        {Tree(3, {}, {{5, {}}}), {1, 3, 6, 8}, {}, {3}},
+        {Tree(0, {}, {{3, {}}}), {1, 6, 8, 3}, {3}, {}},
+        {Tree(0, {}, {{6, {{7, {}}}}}), {1, 3, 8, 6}, {6}, {}},
+        {End(7), {1, 3, 6, 8}, {}, {}},  // 8 tells that it was the last one
     };
     std::vector<std::string> units;
     for (const auto& c : cases) units.push_back(c.unit);
@@ -466,16 +491,17 @@ TEST(SessionLoading, ItemsThatMayHaveLostChildrenTellSo) {
             MetadataFile file = whole;
             file.bytes[file.offsets[i] + place] ^= 1;
             const Opened archive(file);
-            Ids slices = cases[i].slices, incomplete_items;
-            slices.push_back(8);
-            EXPECT_EQ(archive.GetChildIds(0), slices);
+            EXPECT_TRUE(archive.preloader.GetMetadataEnd().is_damaged);
+            EXPECT_EQ(archive.GetChildIds(0), cases[i].slices);
+            Ids lost_slices, incomplete_items;
+            MulitiInputChildren children;
+            archive.total->AddChildren(0, children);
+            for (const u64 id : cases[i].slices)
+                if (!children.GetChildById(id)) lost_slices.push_back(id);
+            EXPECT_EQ(lost_slices, cases[i].lost_slices);
             for (u64 id = 1; id != 8; ++id)
                 if (ThrownError([&] { archive.GetChildIds(id); })) incomplete_items.push_back(id);
             EXPECT_EQ(incomplete_items, cases[i].incomplete_items);
-            // Without its end a session may as well have been killed.
-            const bool is_certain = place == 40 || i + 1 != std::size(cases);
-            EXPECT_EQ(archive.preloader.GetMetadataEnd().tail,
-                      is_certain ? METADATA_BROKEN : METADATA_GOOD);
         }
     }
     // Behind a record that can't be, links to earlier versions may have stood.
@@ -500,8 +526,7 @@ TEST(SessionLoading, SurvivesAnyFlippedByte) {
                     archive.total->GetInvalidateSupp().IsItemInvalidated(id);
                     archive.GetChildIds(id);
                 }
-                if (archive.preloader.GetMetadataEnd().tail != METADATA_BROKEN)
-                    CheckAppend(file, 50);
+                if (!archive.preloader.GetMetadataEnd().is_damaged) CheckAppend(file, 50);
             });
             EXPECT_TRUE(!error || error.GetCode() == Messages::MetadataReadError.code ||
                         error.GetCode() == Messages::UnsupportedArchiveVersion.code)

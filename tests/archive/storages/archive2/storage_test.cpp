@@ -96,6 +96,18 @@ protected:
         });
     }
     std::string Describe() { return Open(MODE_READ)->Describe(); }
+    // The times of the backups that can be read, and of those that can't.
+    std::pair<BackupTimes, BackupTimes> ListBackups() {
+        std::pair<BackupTimes, BackupTimes> times;
+        const auto session = Open(MODE_READ);
+        const auto backups = session->GetResolver()->GetRoot()->GetChildren();
+        for (; backups->IsValid(); backups->MoveNext()) {
+            const auto backup = backups->GetValue();
+            const bool is_lost = !!ThrownError([&] { DescribeItem(*backup); });
+            (is_lost ? times.second : times.first).insert(backup->GetUid().BackupTime);
+        }
+        return times;
+    }
 
     // An archive of others, who may have given it a password that encrypts nothing.
     void WriteArchive(uint16_t schema, const char16_t* password = u"") {
@@ -113,12 +125,14 @@ protected:
         archive.CreateSubitem()->Close();
         archive.Save();
     }
+    std::shared_ptr<ArchiveApi::Stream> OpenForRead(const char16_t* name) {
+        return ArchiveApi::OpenReadStream(
+            std::make_unique<RIFileDelegate>(streams_->OpenStream(name, 0)->OpenForRead()));
+    }
     // From which the key of the metadata is recovered.
     Crypto::KeyInformation GetKey() {
         Crypto::KeyInformation key;
-        const auto file = memory_->OpenStream(kMetadata, 0)->OpenForRead();
-        EXPECT_FALSE(ArchiveApi::OpenReadStream(std::make_unique<RIFileDelegate>(file))
-                         ->GetKeyInformation(key));
+        EXPECT_FALSE(OpenForRead(kMetadata)->GetKeyInformation(key));
         return key;
     }
 
@@ -476,6 +490,44 @@ TEST_F(Archive2Storage, ListsNoBackupThatWasSaidToHaveFailed) {
     }
 }
 
+// Whatever is damaged, the others are there, a lost one is listed, and all goes on.
+TEST_F(Archive2Storage, DamageCostsOneBackupAndSaysSo) {
+    const BackupTimes times{100, 200, 300, 400};
+    for (const int64_t time : times) ASSERT_FALSE(Backup(time));
+    const std::string data = memory_->Load(kData), metadata = memory_->Load(kMetadata);
+    constexpr size_t kSector = 512;
+    for (const size_t size : {size_t{1}, kSector})
+        for (size_t place = 0; place < metadata.size(); place += size == 1 ? 83 : kSector) {
+            SCOPED_TRACE(testing::Message() << size << " at " << place);
+            std::string damaged = metadata;
+            if (size == 1)
+                damaged[place] ^= 1 << place % 8;
+            else
+                damaged.replace(place, kSector, kSector, '\0').resize(metadata.size());
+            memory_ = std::make_shared<MemoryStreams>();
+            streams_ = memory_;
+            memory_->Store(kData, data);
+            memory_->Store(kMetadata, damaged);
+
+            auto [whole, lost] = ListBackups();
+            // A power cut can take the last sector, too. Others may hold several backups.
+            if (size == 1 || place + kSector < metadata.size()) {
+                ASSERT_EQ(lost.size(), whole.size() < times.size());
+            }
+            ASSERT_TRUE(lost.empty() || *lost.begin() < *whole.rbegin()) << "it is not the newest";
+
+            ASSERT_FALSE(Backup(500));
+            ASSERT_FALSE(Delete({*whole.begin()}));
+            whole.erase(whole.begin());
+            whole.insert(500);
+            lost = ListBackups().second;
+            ASSERT_FALSE(Delete(lost));
+            ASSERT_EQ(Describe(), DescribeBackups(whole));
+            ASSERT_FALSE(ArchiveApi::InputArchiveImpl(OpenForRead(kMetadata), OpenForRead(kData))
+                             .IsDamaged());
+        }
+}
+
 // A restore months later is too late to learn it.
 TEST_F(Archive2Storage, RefusesReferencesToDataThatIsLost) {
     ASSERT_FALSE(Backup(1));
@@ -596,11 +648,8 @@ TEST_F(Archive2Storage, DeletionsMakeRoomOnAFullDisk) {
         }
         ASSERT_FALSE(Backup(backups[2]));
         EXPECT_EQ(Describe(), DescribeBackups(std::vector{backups[1], backups[2]}));
-        const auto open = [&](const char16_t* name) {
-            return ArchiveApi::OpenReadStream(
-                std::make_unique<RIFileDelegate>(streams_->OpenStream(name, 0)->OpenForRead()));
-        };
-        EXPECT_FALSE(ArchiveApi::InputArchiveImpl(open(kMetadata), open(kData)).HasDeletedSlices())
+        EXPECT_FALSE(ArchiveApi::InputArchiveImpl(OpenForRead(kMetadata), OpenForRead(kData))
+                         .HasDeletedSlices())
             << "or each backup would look for it";
     }
 }
