@@ -76,7 +76,7 @@ private:
                                                    streams, nullptr, std::move(lock), mode,
                                                    IsOnline, nullptr);
             return CreateMappingArchivePlace(OpenAppArchiveData(name, streams, false), name,
-                                             streams, std::move(lock), mode);
+                                             streams, std::move(lock), mode, canceller);
         }
         const fs::path Folder;
         const bool IsOnline;

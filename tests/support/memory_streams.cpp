@@ -8,6 +8,7 @@
 #include "backup/ioctl_requests.h"
 #include "core/file/memory_file.h"
 #include "core/file/posix_file.h"
+#include "core/text/string_utils.h"
 #include "io/enumerators.h"
 
 namespace VizOdiziv {
@@ -248,9 +249,16 @@ void MemoryStreams::Report(const char* call, const String& name, const std::stri
 }
 
 std::shared_ptr<MemoryStreams::Bytes> MemoryStreams::Find(const String& name) {
-    const auto found = names_.find(name);
+    const auto found = names_.find(FindSpelling(name));
     if (found == names_.end()) throw Error(Messages::FileNotFound).With("path", name);
     return found->second;
+}
+
+String MemoryStreams::FindSpelling(const String& name) const {
+    if (IgnoresCase)
+        for (const auto& [spelling, bytes] : names_)
+            if (Common::EqualsIgnoreCase(spelling, name)) return spelling;
+    return name;
 }
 
 // Lets the names stand for these bytes, or for none, and gives what they stood for.
@@ -306,9 +314,9 @@ std::shared_ptr<Common::rio_file> MemoryStreams::CreateStream(const String& name
     if (mode == FOLDER_ARCHIVE) throw Error(Messages::NotSupported);
     const std::lock_guard lock(mutex_);
     real_name = name;
-    const auto old = names_.find(name);
+    const auto old = names_.find(FindSpelling(name));
     auto bytes = old == names_.end() ? std::make_shared<Bytes>(++last_identifier_) : old->second;
-    Change({{name, bytes}});
+    Change({{old == names_.end() ? name : old->first, bytes}});
     bytes->BeginAnew(VolumeSize);
     return std::make_shared<File>(shared_from_this(), name, std::move(bytes), true);
 }
@@ -316,20 +324,20 @@ std::shared_ptr<Common::rio_file> MemoryStreams::CreateStream(const String& name
 bool MemoryStreams::DoesStreamExist(const String& name) {
     Report("DoesStreamExist", name);
     const std::lock_guard lock(mutex_);
-    return names_.contains(name) || NamesStillListed.contains(name);
+    return names_.contains(FindSpelling(name)) || NamesStillListed.contains(name);
 }
 
 void MemoryStreams::DeleteStream(const String& name) {
     Report("DeleteStream", name);
     const std::lock_guard lock(mutex_);
     Find(name);
-    Change({{name, nullptr}});
+    Change({{FindSpelling(name), nullptr}});
 }
 
 void MemoryStreams::RenameStream(const String& from, const String& to) {
     Report("RenameStream", from, Common::Utf8FromUtf16(to));
     const std::lock_guard lock(mutex_);
-    Change({{to, Find(from)}, {from, nullptr}});
+    Change({{to, Find(from)}, {FindSpelling(from), nullptr}});
     name_changes_.clear();
 }
 

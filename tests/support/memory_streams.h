@@ -38,6 +38,8 @@ public:
     // Those of deleted streams, which some locations list for a while.
     std::set<Common::String> NamesStillListed;
 
+    bool IgnoresCase = false;  // in names, as shares do
+
     // Of streams that are created from now on. Reads end with a volume, and fail in a deleted one.
     uint64_t VolumeSize = ~uint64_t{0};
     std::set<uint32_t> GetDeletedVolumes(const Common::String& name);
@@ -82,6 +84,7 @@ private:
 
     void Report(const char* call, const Common::String& name, const std::string& detail = {});
     std::shared_ptr<Bytes> Find(const Common::String& name);
+    Common::String FindSpelling(const Common::String& name) const;  // as it lies there
     uint64_t Spend(uint64_t bytes, bool is_write);
     void Exchange(Names& changes);
     void Change(Names changes);

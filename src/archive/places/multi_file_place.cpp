@@ -12,6 +12,8 @@
 #include "core/common/tracing.h"
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
+#include "core/text/string_utils.h"
+#include "core/threads/thread.h"
 #include "core/uri/archive_uri.h"
 #include "io/files/limited_ri_file.h"
 
@@ -24,6 +26,48 @@ using Common::rio_file;
 using Common::String;
 
 constexpr char16_t kGenerationStream[] = u"gen";
+
+// ---- Files that are not found
+
+// A share may know nothing of a file for a moment, and a writer who believes that loses the stream
+// for good. So he asks again after a second, for which he waits once for all files that are
+// missing. Who only reads has no canceller, and asks again at once.
+class GoneFiles {
+public:
+    GoneFiles(std::shared_ptr<BackupStreamAccessor> accessor, std::shared_ptr<Canceller> canceller)
+        : accessor_(std::move(accessor)), canceller_(std::move(canceller)) {}
+
+    // Whether a file is gone, which one of the streams has.
+    bool Contain(const String& file, const ArchiveStreamsMeta& streams) {
+        if (accessor_->DoesStreamExist(file)) return false;
+        return canceller_ ? IsLost(file, streams) : !accessor_->DoesStreamExist(file);
+    }
+
+    // For a file that was not found: whether it is of no use to try again.
+    bool IsLost(const String& file, const ArchiveStreamsMeta& streams) {
+        if (canceller_ && !files_.contains(file)) AddMissing(streams);
+        return files_.contains(file);
+    }
+
+private:
+    void AddMissing(const ArchiveStreamsMeta& streams) {
+        std::vector<ArchiveStreamMetaEntry> missing = streams.GetStreams();
+        const auto exists = [&](const ArchiveStreamMetaEntry& stream) {
+            return accessor_->DoesStreamExist(stream.RealName);
+        };
+        std::erase_if(missing, exists);
+        for (int i = 0; i < 10; ++i) {
+            Common::Sleep(100);
+            canceller_->ThrowIfCanceled();
+        }
+        std::erase_if(missing, exists);
+        for (const ArchiveStreamMetaEntry& stream : missing) files_.insert(stream.RealName);
+    }
+
+    const std::shared_ptr<BackupStreamAccessor> accessor_;
+    const std::shared_ptr<Canceller> canceller_;
+    std::unordered_set<String> files_;
+};
 
 // ---- The metadata
 
@@ -64,7 +108,7 @@ std::shared_ptr<ArchiveMeta> ReadMeta(const std::shared_ptr<AppArchiveDataWithRe
 // none proves nothing.
 std::shared_ptr<ArchiveMeta> FindOlderMeta(
     BackupStreamAccessor& accessor, const std::shared_ptr<AppArchiveDataWithRedundancy>& older_data,
-    const ArchiveStreamsMeta& newer) {
+    const ArchiveStreamsMeta& newer, GoneFiles& gone_files) {
     const auto meta = ReadMeta(older_data);
     ArchiveStreamsMeta& streams = *meta->GetStreamsMeta();
     std::unordered_set<String> files;
@@ -80,7 +124,7 @@ std::shared_ptr<ArchiveMeta> FindOlderMeta(
         return !files.contains(stream.RealName) && !exists(stream.RealName);
     });
     if (lost == newer_streams.end() || files.empty() || !std::ranges::all_of(files, exists) ||
-        exists(lost->RealName))  // the share was away for a moment
+        !gone_files.Contain(lost->RealName, newer))
         return nullptr;
     Common::TraceErrorAtLevel3(Error(Messages::StreamDamaged, lost->RealName));
     meta->SetMetadataUpdateId(NewGuid());  // no generation stream knows what is left out
@@ -89,7 +133,7 @@ std::shared_ptr<ArchiveMeta> FindOlderMeta(
 
 Archive OpenArchive(const std::shared_ptr<BackupStreamAccessor>& accessor,
                     const std::shared_ptr<AppArchiveData>& main, const String& name,
-                    bool is_read_only) {
+                    bool is_read_only, GoneFiles& gone_files) {
     const auto data =
         std::make_shared<AppArchiveDataWithRedundancy>(accessor, main, name, is_read_only);
     if (!data->Exists()) {
@@ -102,7 +146,7 @@ Archive OpenArchive(const std::shared_ptr<BackupStreamAccessor>& accessor,
     std::shared_ptr<ArchiveMeta> older;
     data->SwitchCopies();
     Common::TraceExceptionOf(
-        [&] { older = FindOlderMeta(*accessor, data, *meta->GetStreamsMeta()); });
+        [&] { older = FindOlderMeta(*accessor, data, *meta->GetStreamsMeta(), gone_files); });
     if (older) return {data, older};
     data->SwitchCopies();
     return {data, meta};
@@ -162,7 +206,9 @@ private:
     bool IsOwn(const ArchiveStreamMetaEntry& stream) {
         const size_t owner_end = stream.RealName.rfind(u"_" + stream.Name);
         const String owner = stream.RealName.substr(0, owner_end);
-        if (owner != archive_ && owner_end != owner.npos &&
+        const String rest = stream.RealName.substr(owner.size());
+        const bool has_our_name = owner == archive_ || IsOurName(owner, rest);
+        if (!has_our_name && owner_end != owner.npos &&
             accessor_.DoesStreamExist(owner + kOldArchiveExtension))
             return false;
         try {
@@ -170,8 +216,21 @@ private:
             OpenStreamReader(accessor_.OpenStream(stream.RealName, 0)->OpenForRead(), description);
             return IsStreamHeaderOfArchive(meta_, KIND_DATA, description);
         } catch (const Error&) {  // it was cut
-            return stream.RealName.starts_with(archive_ + u"_" + stream.Name + u"_");
+            return has_our_name && rest.starts_with(u"_" + stream.Name + u"_");
         }
+    }
+
+    // "site" is "SITE" where case makes no difference. There the file is also found under a name
+    // that no copy has: what follows that of the archive has all its letters the other way.
+    bool IsOurName(const String& owner, String rest) {
+        for (char16_t& c : rest) {
+            const char16_t lower = c | 0x20;
+            if (lower >= u'a' && lower <= u'z') c ^= 0x20;
+        }
+        // Only both together tell "ss" from "ß", and "i" from the "ı" without a dot.
+        return Common::ToUpper(owner) == Common::ToUpper(archive_) &&
+               Common::ToLower(owner) == Common::ToLower(archive_) &&
+               accessor_.DoesStreamExist(archive_ + rest);
     }
 
     BackupStreamAccessor& accessor_;
@@ -185,7 +244,7 @@ class MappingArchivePlace final : public SimpleArchivePlaceBase {
 public:
     MappingArchivePlace(const Archive& archive, const String& name,
                         std::shared_ptr<BackupStreamAccessor> accessor,
-                        std::shared_ptr<ArchiveLock> lock, uint32_t mode)
+                        std::shared_ptr<ArchiveLock> lock, uint32_t mode, GoneFiles gone_files)
         : lock_(std::move(lock)),
           mode_(mode),
           accessor_(std::move(accessor)),
@@ -193,6 +252,7 @@ public:
           data_(archive.data),
           meta_(archive.meta),
           streams_(*meta_->GetStreamsMeta()),
+          gone_files_(std::move(gone_files)),
           written_(std::make_shared<UncommittedStreams>(accessor_, meta_->GetStreamsMeta())),
           coordinator_(std::make_shared<StreamBasedDeletionCoordinator>(
               accessor_, MakeStreamFileName(name_, kGenerationStream), meta_)) {
@@ -220,9 +280,7 @@ public:
     void Delete(const String& name) override;
     bool DeleteAll() override;
     uint64_t GetSize() override;
-    uint64_t GetSize(const String& name) override {
-        return accessor_->OpenStream(streams_.GetStreamByName(name).RealName, 0)->GetSize();
-    }
+    uint64_t GetSize(const String& name) override;
 
     std::shared_ptr<BackupsAccessor> GetBackupsAccessor() override {
         return meta_->GetBackupsAccessor();
@@ -240,14 +298,25 @@ private:
         if (IsReadMode(mode_)) throw Error(Messages::ArchiveReadOnly);
     }
     void StartDeletion();
-    // A share may know nothing of a file for a moment, and who believes that loses the stream for
-    // good. So this asks once more before it says no.
-    bool IsFileThere(const String& file) {
-        return accessor_->DoesStreamExist(file) || accessor_->DoesStreamExist(file);
+    bool IsGone(const ArchiveStreamMetaEntry& stream) {
+        return gone_files_.Contain(stream.RealName, streams_);
     }
     bool HasFile(const ArchiveStreamMetaEntry& stream) {
-        return deletes_alone_ || !coordinator_->IsMetadataUpdateRequired() ||
-               IsFileThere(stream.RealName);
+        return deletes_alone_ || !coordinator_->IsMetadataUpdateRequired() || !IsGone(stream);
+    }
+
+    // Calls it with the opened stream, once more if a file was only missing for a moment.
+    template <class Use>
+    auto UseFile(const ArchiveStreamMetaEntry& stream, const Use& use) {
+        const auto call = [&] { return use(*accessor_->OpenStream(stream.RealName, 0)); };
+        try {
+            return call();
+        } catch (const Error& error) {
+            if (!error.FindByCode(Messages::FileNotFound.code) ||
+                gone_files_.IsLost(stream.RealName, streams_))
+                throw;
+        }
+        return call();
     }
     StreamRemover GetRemover() { return {*accessor_, *meta_, name_}; }
     std::optional<StreamEnd> FindOwnEnd(ri_file& file, const ArchiveStreamMetaEntry& stream);
@@ -262,6 +331,7 @@ private:
     const std::shared_ptr<AppArchiveDataWithRedundancy> data_;
     const std::shared_ptr<ArchiveMeta> meta_;
     ArchiveStreamsMeta& streams_;
+    GoneFiles gone_files_;
     const std::shared_ptr<UncommittedStreams> written_;
     const std::shared_ptr<StreamBasedDeletionCoordinator> coordinator_;
     bool is_flushed_ = false;     // what was read of the metadata is on the disk
@@ -307,8 +377,8 @@ std::shared_ptr<ri_file> MappingArchivePlace::OpenForRead(const String& name, ui
     constexpr uint64_t kLongestEnd = 5000;
     const ArchiveStreamMetaEntry stream = streams_.GetStreamByName(name);
     StreamDescription description;
-    const std::shared_ptr<ri_file> file =
-        OpenFile(*accessor_->OpenStream(stream.RealName, 0), stream, description);
+    const std::shared_ptr<ri_file> file = UseFile(
+        stream, [&](BackupStream& opened) { return OpenFile(opened, stream, description); });
     if (!(flags & STREAM_COMMITTED)) return file;
     const uint64_t size = Common::GetFileSize(*file);
     if (size <= stream.Size) return file;
@@ -338,10 +408,11 @@ std::shared_ptr<rio_file> MappingArchivePlace::OpenForReadWrite(const String& na
     CheckWritable();
     ArchiveStreamMetaEntry stream = streams_.GetStreamByName(name);
     StreamDescription description;
-    const auto opened = accessor_->OpenStream(stream.RealName, 0);
-    OpenFile(*opened, stream, description);
+    const std::shared_ptr<rio_file> file = UseFile(stream, [&](BackupStream& opened) {
+        OpenFile(opened, stream, description);
+        return opened.OpenForWrite();
+    });
     description.Version = kStreamDescriptionVersion;
-    const auto file = opened->OpenForWrite();
     const uint64_t size = Common::GetFileSize(*file);
     written_->Take(stream.RealName, size);
     stream.Size = size;  // with the old end, which stays where it is
@@ -350,12 +421,16 @@ std::shared_ptr<rio_file> MappingArchivePlace::OpenForReadWrite(const String& na
 
 Error MappingArchivePlace::CheckDataIntegrity(const String& name) {
     const ArchiveStreamMetaEntry stream = streams_.GetStreamByName(name);
-    const std::shared_ptr<ri_file> file = accessor_->OpenStream(stream.RealName, 0)->OpenForRead();
-    Error error = CheckStreamIntegrity(file);
-    if (error.FindByCode(Messages::FileCorrupted.code))
-        if (const auto end = FindOwnEnd(*file, stream))
-            error = CheckStreamIntegrity(CreateLimitedRiFile(file, 0, end->end));
-    return error ? Error(Messages::StreamDamaged, stream.RealName).AddReason(error) : error;
+    return UseFile(stream, [&](BackupStream& opened) {
+        const std::shared_ptr<ri_file> file = opened.OpenForRead();
+        Error error = CheckStreamIntegrity(file);
+        if (error.FindByCode(Messages::FileCorrupted.code))
+            if (const auto end = FindOwnEnd(*file, stream))
+                error = CheckStreamIntegrity(CreateLimitedRiFile(file, 0, end->end));
+        if (error) error = Error(Messages::StreamDamaged, stream.RealName).AddReason(error);
+        if (error.FindByCode(Messages::FileNotFound.code)) throw error;  // a volume is missing
+        return error;
+    });
 }
 
 bool MappingArchivePlace::DoesExist(const String& name) {
@@ -368,6 +443,11 @@ uint64_t MappingArchivePlace::GetSize() {
     for (const ArchiveStreamMetaEntry& stream : streams_.GetStreams())
         if (const auto opened = FindStream(*accessor_, stream.RealName)) size += opened->GetSize();
     return size;
+}
+
+uint64_t MappingArchivePlace::GetSize(const String& name) {
+    return UseFile(streams_.GetStreamByName(name),
+                   [](BackupStream& opened) { return opened.GetSize(); });
 }
 
 // A power cut must not bring back older metadata once streams are gone because of this one.
@@ -410,7 +490,7 @@ void MappingArchivePlace::Commit(const std::optional<Common::Guid>& session_id, 
         for (const ArchiveStreamMetaEntry& stream : streams_.GetStreams()) {
             const bool is_written = written_->Contains(stream.RealName);
             if (deletes_alone_ && !is_written) continue;
-            if (IsFileThere(stream.RealName)) continue;
+            if (!IsGone(stream)) continue;
             if (is_written) throw Error(Messages::StreamDamaged, stream.RealName);
             streams_.MarkDeleted(stream.Name);
         }
@@ -461,20 +541,21 @@ void MappingArchivePlace::Close() {
 std::unique_ptr<ArchivePlace> CreateMappingArchivePlace(
     std::shared_ptr<AppArchiveData> data, const String& archive_name,
     std::shared_ptr<BackupStreamAccessor> accessor, std::shared_ptr<ArchiveLock> lock,
-    uint32_t mode) {
+    uint32_t mode, std::shared_ptr<Canceller> canceller) {
     const bool is_read_only = IsReadMode(mode);
+    GoneFiles gone_files(accessor, is_read_only ? nullptr : std::move(canceller));
     const auto open = [&] {
         uint64_t size = 0;
         Common::TraceExceptionOf([&] {  // the other copy may do
             if (is_read_only && data->Exists()) size = data->GetSize();
         });
         try {
-            return OpenArchive(accessor, data, archive_name, is_read_only);
+            return OpenArchive(accessor, data, archive_name, is_read_only, gone_files);
         } catch (const Error&) {
             if (size == 0 || data->GetSize() == size) throw;
         }
         // Since it was found, the last commit has become an old one, and may have been freed.
-        return OpenArchive(accessor, data, archive_name, true);
+        return OpenArchive(accessor, data, archive_name, true, gone_files);
     };
     if (!is_read_only)
         CheckGenerationStream(*accessor, MakeStreamFileName(archive_name, kGenerationStream));
@@ -490,7 +571,7 @@ std::unique_ptr<ArchivePlace> CreateMappingArchivePlace(
         archive = open();
     }
     return std::make_unique<MappingArchivePlace>(archive, archive_name, std::move(accessor),
-                                                 std::move(lock), mode);
+                                                 std::move(lock), mode, std::move(gone_files));
 }
 
 }  // namespace VizOdiziv

@@ -23,9 +23,12 @@ namespace VizOdiziv {
 //
 // The lock is held. Take it before you look for the data: what is not there yet may be created by
 // somebody else, and the first commit would then throw ArchiveLocked.
+//
+// A writer who misses a file of the archive waits a second and asks again before he believes it.
+// The canceller ends the wait; without one he asks again at once, as readers do.
 std::unique_ptr<ArchivePlace> CreateMappingArchivePlace(
     std::shared_ptr<AppArchiveData> data, const Common::String& archive_name,
     std::shared_ptr<BackupStreamAccessor> accessor, std::shared_ptr<ArchiveLock> lock,
-    uint32_t mode);
+    uint32_t mode, std::shared_ptr<Canceller> canceller = nullptr);
 
 }  // namespace VizOdiziv

@@ -210,7 +210,9 @@ public:
 
 private:
     void OpenArchiveForRead();
-    void OpenArchiveForWrite(Backup::BackupLocation* location, AppArchiveData& data, uint32_t mode);
+    void OpenArchiveForWrite(Backup::BackupLocation* location,
+                             const std::shared_ptr<AppArchiveData>& data, uint32_t mode);
+    void TakeBack();
     std::shared_ptr<ArchiveMeta> ReadArchiveMetadata(const std::shared_ptr<ri_file>& file);
 
     ArchiveStreamsMeta& GetStreams() const { return *meta_->GetStreamsMeta(); }
@@ -225,6 +227,7 @@ private:
 
     std::shared_ptr<ArchiveLock> lock_;
     std::shared_ptr<BackupStream> data_;
+    std::shared_ptr<AppArchiveData> new_data_;  // null where the session goes on with a stream
     const String uri_;
     const std::shared_ptr<TapeSliceEnumerator> slices_;
     std::shared_ptr<ArchiveMeta> meta_;
@@ -241,7 +244,7 @@ SingleStreamArchivePlace::SingleStreamArchivePlace(Backup::BackupLocation* locat
                                                    std::shared_ptr<TapeSliceEnumerator> slices)
     : lock_(std::move(lock)), data_(data), uri_(uri), slices_(std::move(slices)) {
     if (IsAppendMode(mode))
-        OpenArchiveForWrite(location, *data, mode);
+        OpenArchiveForWrite(location, data, mode);
     else if (data->Exists())
         OpenArchiveForRead();
     else
@@ -291,10 +294,11 @@ std::shared_ptr<ArchiveMeta> SingleStreamArchivePlace::ReadArchiveMetadata(
 }
 
 void SingleStreamArchivePlace::OpenArchiveForWrite(Backup::BackupLocation* location,
-                                                   AppArchiveData& data, uint32_t mode) {
-    if (data.Exists()) {
+                                                   const std::shared_ptr<AppArchiveData>& data,
+                                                   uint32_t mode) {
+    if (data->Exists()) {
         const EnumeratingScope scope(location);
-        const std::shared_ptr<ri_file> file = data.OpenForRead();
+        const std::shared_ptr<ri_file> file = data->OpenForRead();
         session_start_ = Common::GetFileSize(*file);
         if (session_start_ != 0) meta_ = ReadArchiveMetadata(file);
         if (session_start_ != 0 && !meta_ && !IsOpenMode3(mode))
@@ -302,8 +306,9 @@ void SingleStreamArchivePlace::OpenArchiveForWrite(Backup::BackupLocation* locat
     }
     // What a killed first session has left may not have its name on the disk.
     data_ =
-        std::make_shared<CloneAppArchiveData>(data_, meta_ ? data.OpenForWrite() : data.Create());
+        std::make_shared<CloneAppArchiveData>(data, meta_ ? data->OpenForWrite() : data->Create());
     if (!meta_) {
+        new_data_ = data;
         meta_ = std::make_shared<ArchiveMeta>(data_, [](const auto&) { return 0; });
         session_start_ = 0;
     }
@@ -349,14 +354,23 @@ void SingleStreamArchivePlace::Commit(const std::optional<Common::Guid>& session
 void SingleStreamArchivePlace::Close() {
     if (!lock_) return;
     write_controller_.reset();
-    if (is_changing_)
-        Common::TraceExceptionOf([&] {
-            const std::shared_ptr<rio_file> file = data_->OpenForWrite();
-            file->Truncate(session_start_);
-            Common::ThrowIfFileFailed(*file);
-            Common::CheckedFlush(*file);
-        });
+    if (is_changing_) Common::TraceExceptionOf([&] { TakeBack(); });
     lock_.reset();
+}
+
+// On tape an empty stream would stand for the archive, in place of its earlier backups. So a new
+// one is deleted.
+void SingleStreamArchivePlace::TakeBack() {
+    {
+        const std::shared_ptr<rio_file> file = data_->OpenForWrite();
+        file->Truncate(session_start_);
+        Common::ThrowIfFileFailed(*file);
+        Common::CheckedFlush(*file);
+    }
+    if (!new_data_) return;
+    data_ = new_data_;  // which closes the file
+    meta_ = std::make_shared<ArchiveMeta>(data_, [](const auto&) { return 0; });
+    if (new_data_->GetSize() == 0) new_data_->Delete();
 }
 
 }  // namespace

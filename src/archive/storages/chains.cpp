@@ -55,18 +55,11 @@ bool MayBeBadSector(const Error& error) {
     return code == EIO || code == EBADMSG || code == EUCLEAN;
 }
 
-// It makes no difference whether the stream can't be opened or not be read. That it isn't there
-// counts when it is said twice: a share may know nothing of a file for a moment.
-Error CheckStream(ArchivePlace& place, const String& stream) {
-    const auto check = [&]() -> Error {
-        try {
-            return place.CheckDataIntegrity(stream);
-        } catch (const Error& error) {
-            return error;
-        }
-    };
-    const Error error = check();
-    return error.FindByCode(Messages::FileNotFound.code) ? check() : error;
+// It makes no difference whether the stream can't be opened or not be read.
+Error CheckStream(ArchivePlace& place, const String& stream) try {
+    return place.CheckDataIntegrity(stream);
+} catch (const Error& error) {
+    return error;
 }
 
 }  // namespace

@@ -478,6 +478,28 @@ TEST_F(MappingPlace, DeletesNoStreamOfOthers) {
         EXPECT_EQ(ThrownError([&] { Open(MODE_APPEND, name); }).GetCode(), 0x1650010u);
 }
 
+// Where case makes no difference "SITE" is "site". Elsewhere it may be a copy, which goes on to
+// name the streams of the original.
+TEST_F(MappingPlace, DeletesItsOwnStreamsHoweverItsNameIsSpelled) {
+    const auto delete_as_site = [&] {
+        const auto place = Open(MODE_MODIFY, u"SITE");
+        place->Delete(u"new");
+        CommitBackup(*place);
+    };
+    streams_->IgnoresCase = true;
+    ASSERT_FALSE(Backup("one"));
+    const size_t count = GetFiles().size();
+    delete_as_site();
+    EXPECT_EQ(GetFiles().size(), count - 1);
+
+    streams_ = std::make_shared<MemoryStreams>();
+    ASSERT_FALSE(Backup("one"));
+    const Contents files = GetFiles();
+    for (const auto& [name, bytes] : files) streams_->Store(u"SITE" + name.substr(4), bytes);
+    delete_as_site();
+    for (const auto& [name, bytes] : files) EXPECT_EQ(streams_->Load(name), bytes);
+}
+
 TEST_F(MappingPlace, IsNotLedToFilesOfOthers) {
     const auto store_metadata = [&](const String& name) {
         ArchiveMeta meta(nullptr, [](const auto&) { return 0; });

@@ -10,9 +10,11 @@
 #include "archive/places/stream_names.h"
 #include "archive/places/thread_safe_streams.h"
 #include "core/file/checked_operations.h"
+#include "core/file/messages.h"
 #include "support/blocked_call.h"
 #include "support/memory_streams.h"
 #include "support/thrown_error.h"
+#include "support/watched_canceller.h"
 
 namespace VizOdiziv {
 namespace {
@@ -178,41 +180,26 @@ const std::function<void(ArchivePlace&)> kGuardedCalls[] = {
     [](ArchivePlace& place) { place.Close(); },
 };
 
-// Is cancelled, but lets those who ask wait for the answer.
-class SlowCanceller final : public Canceller {
-public:
-    bool IsCanceled() override { return true; }
-    void ThrowIfCanceled(Common::Here) override {
-        ++asked;
-        answer.wait();
-        throw Error(0x4000F);
-    }
-    Registration<CancelCallback> RegisterCancelCallback(
-        const std::weak_ptr<CancelCallback>&) override {
-        return {};
-    }
-    void Cancel() override {}
-
-    std::atomic<int> asked = 0;
-    std::shared_future<void> answer;
-};
-
 TEST_F(WrappedPlaces, GuardTheirCalls) {
     std::promise<void> answer;
-    const auto canceller = std::make_shared<SlowCanceller>();
-    canceller->answer = answer.get_future().share();
-    const std::shared_ptr<ArchivePlace> place =
-        CreateThreadSafeArchivePlace(CreateCancelCheckingArchivePlace(place_, canceller));
+    const std::shared_future<void> answered = answer.get_future().share();
+    std::atomic<int> asked = 0;
+    const std::shared_ptr<ArchivePlace> place = CreateThreadSafeArchivePlace(
+        CreateCancelCheckingArchivePlace(place_, std::make_shared<WatchedCanceller>([&, answered] {
+                                             ++asked;
+                                             answered.wait();
+                                             throw Error(Messages::Canceled);
+                                         })));
 
     std::vector<std::future<uint32_t>> calls;
     for (const auto& call : kGuardedCalls) {
         calls.push_back(BlockedCall([&] { return ThrownError([&] { call(*place); }).GetCode(); }));
-        EXPECT_LE(canceller->asked, 1) << "by call " << calls.size();
+        EXPECT_LE(asked, 1) << "by call " << calls.size();
     }
     EXPECT_EQ(place->GetUri(), files_->GetUri());
     answer.set_value();
     for (auto& call : calls) EXPECT_EQ(call.get(), 0x4000Fu);
-    EXPECT_EQ(canceller->asked, int(std::size(kGuardedCalls)));
+    EXPECT_EQ(asked, int(std::size(kGuardedCalls)));
 }
 
 TEST_F(WrappedPlaces, ReadNothingOnceTheyAreCancelled) {

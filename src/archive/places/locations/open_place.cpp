@@ -79,7 +79,8 @@ struct Opened {
 };
 
 std::unique_ptr<ArchivePlace> ChoosePlace(const Opened& opened, const String& name, uint32_t mode,
-                                          const StorageRemover& remover) {
+                                          const StorageRemover& remover,
+                                          const std::shared_ptr<Canceller>& canceller) {
     const auto traits = opened.Location->GetTraits();
     const bool is_new_format_location = traits->IsNewFormatLocation();
     std::unique_ptr<ArchivePlace> place;
@@ -90,7 +91,8 @@ std::unique_ptr<ArchivePlace> ChoosePlace(const Opened& opened, const String& na
         place = CreateSingleStreamArchivePlace(opened.Location, opened.Data, opened.Lock, mode,
                                                opened.Streams->GetUri(), opened.Slices);
     else
-        place = CreateMappingArchivePlace(opened.Data, name, opened.Streams, opened.Lock, mode);
+        place = CreateMappingArchivePlace(opened.Data, name, opened.Streams, opened.Lock, mode,
+                                          canceller);
     return std::make_unique<LocationTraitsAware>(std::move(place), opened.Location);
 }
 
@@ -134,7 +136,7 @@ public:
             OpenTape(opened, tape, settings, name, mode, parameters);
         else
             OpenFiles(opened, settings, name, parameters);
-        return ChoosePlace(opened, name, mode, remover_);
+        return ChoosePlace(opened, name, mode, remover_, canceller);
     }
 
 private:
@@ -214,7 +216,7 @@ public:
             tape ? CreateTapeStreamAccessor(location, tape, settings, data_->GetName(), parameters)
                  : CreateLocationStreamAccessor(location, settings));
         if (traits->IsTape()) opened.Slices = CreateTapeSliceEnumerator(*location, {});
-        return ChoosePlace(opened, archive_name, mode, remover_);
+        return ChoosePlace(opened, archive_name, mode, remover_, canceller);
     }
 
 private:

@@ -66,7 +66,8 @@ public:
         const auto archive = tape_->OpenArchive(archive_name_);
         if (!archive) return false;
         const StreamIds ids = ListStreams(*archive);
-        if (name == archive->GetName()) return ids->IsValid();
+        // The tape finds it by the first one, and may know it in another spelling.
+        if (name == archive_name_ || name == archive->GetName()) return ids->IsValid();
         const String wanted = Backup::Utils::SplitTapeLocation(Common::Uri(name)).Fragment;
         for (; ids->IsValid(); ids->MoveNext())
             if (ids->GetValue() == wanted) return true;

@@ -50,6 +50,8 @@ public:
         return file;
     }
 
+    void Delete() override { accessor_->DeleteStream(GetName()); }
+
     String GetName() override {
         const Common::MutexGuard guard(&mutex_);
         if (created_name_) return *created_name_;
@@ -97,6 +99,7 @@ public:
         exists_ = true;
         return file;
     }
+    void Delete() override { data_->Delete(0); }
     uint64_t GetIdentifier() override { return data_->GetIdentifier(); }
     String GetName() override { return data_->GetFileName(); }
     uint64_t GetSize() override { return data_->GetSize(); }

@@ -12,6 +12,8 @@ public:
 
     // A new stream, or the old one emptied. OpenForWrite calls it where there is none.
     virtual std::shared_ptr<Common::rio_file> Create() = 0;
+
+    virtual void Delete() = 0;  // for one that exists, and the last call
 };
 
 // Until it is created, all but Exists and GetName throw FileNotFound.

@@ -9,12 +9,14 @@
 #include "archive/places/locations/tape_slices.h"
 #include "archive/places/raw_stream_place.h"
 #include "core/file/messages.h"
+#include "core/text/string_utils.h"
 #include "io/enumerators.h"
 #include "platform/agent/folder_location.h"
 #include "support/folder_locks.h"
 #include "support/place_backup.h"
 #include "support/temporary_folder.h"
 #include "support/thrown_error.h"
+#include "support/watched_canceller.h"
 
 namespace VizOdiziv {
 namespace {
@@ -24,7 +26,8 @@ using Common::Guid;
 using Common::String;
 using Names = std::vector<std::string>;
 
-// A tape whose archives are files of a folder: "site" has the stream "1.site".
+// A tape whose streams are files of a folder. "2.site" is the second one of the archive "site" and
+// stands for it, also where that is asked for as "SITE".
 class FolderTape final : public Backup::BackupLocation,
                          public Backup::LocationTraits,
                          public Backup::MultiFullArchiveFactory,
@@ -42,10 +45,12 @@ public:
     std::shared_ptr<Backup::LocationFolder> GetFolder() override { return folder_->GetFolder(); }
     std::shared_ptr<Common::rio_dir> GetRootDirectory() override { return nullptr; }
     std::unique_ptr<Backup::Impl::ArchiveData> CreateArchiveData(const String& name) override {
-        return folder_->CreateArchiveData(u"1." + name);
+        String stream = FindNewestStream(name).value_or(u"0." + name);
+        ++stream[0];
+        return folder_->CreateArchiveData(stream);
     }
     std::unique_ptr<Backup::Impl::ArchiveData> OpenArchiveData(const String& name) override {
-        return folder_->OpenArchiveData(name.starts_with(u"1.") ? name : u"1." + name);
+        return folder_->OpenArchiveData(FindNewestStream(name).value_or(name));
     }
     std::shared_ptr<Backup::ListedArchive> FindArchive(const String&, const String&) override {
         return nullptr;
@@ -61,16 +66,16 @@ public:
     bool SupportsOnlyNewFormat() override { return false; }
 
     std::shared_ptr<Backup::MultiFullArchive> OpenArchive(const String& name) override {
-        if (!std::filesystem::exists(path_ + "/1." + Common::Utf8FromUtf16(name.c_str())))
-            return nullptr;
+        const auto stream = FindNewestStream(name);
+        if (!stream) return nullptr;
         auto archive = Copy();
-        archive->name_ = name;
+        archive->name_ = stream->substr(2);
         return archive;
     }
     String GetName() override { return name_; }
     std::map<String, String> GetArchiveInfo() override { return {{u"resource-name", u"server"}}; }
     std::shared_ptr<DataEnumerator<String>> EnumMultiFullArchiveStreamIDs() override {
-        return MakeContainerEnumerator(std::vector<String>{u"1." + name_});
+        return MakeContainerEnumerator(std::vector<String>{*FindNewestStream(name_)});
     }
     std::shared_ptr<DataEnumerator<Guid>> EnumSlices() override {
         return MakeContainerEnumerator(std::vector<Guid>{{2}, {1}});
@@ -78,6 +83,16 @@ public:
 
 private:
     std::shared_ptr<FolderTape> Copy() const { return std::make_shared<FolderTape>(path_); }
+
+    std::optional<String> FindNewestStream(const String& archive) const {
+        std::optional<String> newest;
+        for (const auto& file : std::filesystem::directory_iterator(path_)) {
+            const String stream = Common::Utf16FromUtf8(file.path().filename());
+            if (Common::EqualsIgnoreCase(stream.substr(2), archive))
+                newest = std::max(newest, std::optional(stream));
+        }
+        return newest;
+    }
 
     const std::string path_;
     const std::unique_ptr<BackupLocation> folder_;
@@ -124,10 +139,12 @@ protected:
                    manager_, u"/somewhere", {}, locks_, CreateDefaultMessengerFactory(),
                    [this](ArchivePlace&, const String& name) { removed_ = name; })
             ->CreateAccessor()
-            ->Open(u"site", mode, parameters, CreateStandardCanceller(), nullptr);
+            ->Open(name_, mode, parameters, canceller_, nullptr);
     }
 
     ArchiveManager manager_;
+    String name_ = u"site";
+    std::shared_ptr<Canceller> canceller_ = CreateStandardCanceller();
     std::shared_ptr<AppArchiveLockFactory> locks_ = CreateArchiveNullLockFactory();
     String removed_;
 };
@@ -139,6 +156,49 @@ TEST_F(PlaceAccessors, FoldersHaveAFileForEachStream) {
     EXPECT_FALSE(place->IsCloudOrTapeLocation());
     EXPECT_GT(manager_.GetFiles().size(), 2u);
     EXPECT_EQ(manager_.Location->GetBackupOptions().Enumeration, 0u);
+}
+
+// As a share may miss them. Writers would lose the streams for good, others only for the moment.
+TEST_F(PlaceAccessors, WritersWaitForFilesThatAreMissing) {
+    WriteBackup(*Open(MODE_APPEND), "one");
+    const std::filesystem::path folder = manager_.Folder.Path();
+    const TemporaryFolder elsewhere;
+    const auto move = [](const std::filesystem::path& from, const std::filesystem::path& to) {
+        for (const auto& file : std::filesystem::directory_iterator(from))
+            if (file.path().filename().string().find('-') != std::string::npos)  // of a GUID
+                std::filesystem::rename(file, to / file.path().filename());
+    };
+    int questions = 0;
+    const struct {
+        uint32_t mode;
+        bool come_back, may_be_deleted;
+    } cases[] = {{MODE_READ, false, false},
+                 {MODE_MODIFY, true, false},
+                 {MODE_MODIFY, false, false},
+                 {MODE_READ, false, true},
+                 {MODE_MODIFY, true, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        if (c.may_be_deleted) std::filesystem::remove(folder / "site_gen.qxf");
+        canceller_ = std::make_shared<WatchedCanceller>([&] {
+            if (++questions == 3 && c.come_back) move(elsewhere.Path(), folder);
+        });
+        const auto place = Open(c.mode);
+        move(folder, elsewhere.Path());
+        questions = 0;
+        EXPECT_EQ(place->DoesExist(u"new"), c.come_back || !c.may_be_deleted);
+        EXPECT_EQ(!ThrownError([&] { ReadStream(*place, u"new"); }), c.come_back);
+        EXPECT_EQ(questions != 0, c.mode != MODE_READ);
+        questions = 0;
+        EXPECT_EQ(!ThrownError([&] { ReadStream(*place, u"log"); }), c.come_back);
+        EXPECT_EQ(questions, 0) << "once for all files";
+        move(elsewhere.Path(), folder);
+    }
+
+    canceller_ = std::make_shared<WatchedCanceller>([] { throw Error(Messages::Canceled); });
+    const auto place = Open(MODE_MODIFY);
+    move(folder, elsewhere.Path());
+    EXPECT_EQ(ThrownError([&] { place->DoesExist(u"new"); }).GetCode(), Messages::Canceled.code);
 }
 
 TEST_F(PlaceAccessors, NewArchivesHaveTheirStreamsAsTheyAre) {
@@ -180,6 +240,27 @@ TEST_F(PlaceAccessors, TapesHaveOneFileForAnArchive) {
 
     parameters.WriteOptions->CopiesReferencedItems = true;
     EXPECT_EQ(ThrownError([&] { Open(MODE_APPEND, parameters); }).GetCode(), 0x1650014u);
+}
+
+TEST_F(PlaceAccessors, TapesKeepTheirBackupsWhenAFullOneFails) {
+    manager_.IsTape = true;
+    WriteBackup(*Open(MODE_APPEND), "one");
+    {
+        const auto place = Open(MODE_APPEND_NEW);
+        WriteStream(*place->OpenForWrite(u"new", 0), "lost");
+        EXPECT_EQ(manager_.GetFiles(), Names({"1.site", "2.site"}));
+    }
+    EXPECT_EQ(manager_.GetFiles(), Names{"1.site"});
+    EXPECT_EQ(ReadStream(*Open(MODE_READ), u"new"), "one");
+}
+
+TEST_F(PlaceAccessors, TapesGoOnWithAnArchiveHoweverItsNameIsSpelled) {
+    manager_.IsTape = true;
+    WriteBackup(*Open(MODE_APPEND), "one");
+    name_ = u"SITE";
+    const auto place = Open(MODE_APPEND);
+    EXPECT_EQ(manager_.GetFiles(), Names{"1.site"});
+    EXPECT_EQ(ReadStream(*place, u"new"), "one");
 }
 
 TEST_F(PlaceAccessors, KeepTheLockThatTheyTake) {

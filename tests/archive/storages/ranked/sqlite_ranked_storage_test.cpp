@@ -6,15 +6,18 @@
 #include <future>
 #include <random>
 
+#include "archive/places/locations/open_place.h"
 #include "archive/places/stream_names.h"
 #include "archive/storages/ranked/ranked_database_provider.h"
 #include "core/file/messages.h"
 #include "core/process/command.h"
+#include "platform/agent/folder_location.h"
 #include "support/memory_place.h"
 #include "support/place_backup.h"
 #include "support/storage_session.h"
 #include "support/temporary_folder.h"
 #include "support/thrown_error.h"
+#include "support/watched_canceller.h"
 
 namespace VizOdiziv {
 namespace {
@@ -390,6 +393,48 @@ TEST_F(SqliteRankedStorage, KeepsAChainThatIsMissingForAMoment) {
         miss_once([&] { deleted = Delete({2}); });
         EXPECT_EQ(deleted, BackupTimes{2});
     }
+}
+
+// A share may miss a file for longer than it takes to ask twice.
+TEST_F(SqliteRankedStorage, WaitsForAMissingDatabase) {
+    const fs::path archive = folder_.Path() / "archive", elsewhere = folder_.Path() / "elsewhere";
+    fs::create_directory(archive);
+    fs::path missing;
+    const auto miss = [&](const std::string& stream) {
+        for (const auto& file : fs::directory_iterator(archive))
+            if (file.path().string().find(stream) != std::string::npos) missing = file;
+        fs::rename(missing, elsewhere);
+    };
+    const auto canceller = std::make_shared<WatchedCanceller>([&] {  // while somebody waits
+        if (fs::exists(elsewhere)) fs::rename(elsewhere, missing);
+    });
+    const auto open = [&](uint32_t mode) {
+        const bool exists = fs::exists(archive / "site.qxf");
+        return CreateThreadSafeArchivePlace(
+            CreateArchivePlaceOverArchiveDataAccessorFactory(
+                OpenFolderLocation(archive)->CreateArchiveData(u"site.qxf"), exists,
+                CreateArchiveNullLockFactory(), {})
+                ->CreateAccessor()
+                ->Open(u"site", mode, {}, canceller, nullptr));
+    };
+    const auto back_up = [&](const TreeItem& backup) {
+        StorageSession session(open(MODE_APPEND_NEW), MODE_APPEND_NEW);
+        session.Write(backup);
+        session.Commit();
+    };
+    TreeItem second = MakeBackup(2);
+    second.Children.push_back(
+        {.Uid = {u"more", 0, 2},
+         .Children = {{.Uid = {u"Session/file", 0, 1}, .IsReference = true}}});
+    back_up(MakeBackup(1));
+    back_up(second);
+
+    miss("bunch_2_rank_1_meta");
+    EXPECT_EQ(StorageSession(open(MODE_MODIFY), MODE_MODIFY).Delete({1}), BackupTimes());
+    miss("bunch_2_rank_0_meta");
+    back_up(MakeBackup(3));
+    EXPECT_EQ(StorageSession(open(MODE_READ), MODE_READ).Describe(),
+              DescribeBackups({MakeBackup(1), second, MakeBackup(3)}));
 }
 
 TEST_F(SqliteRankedStorage, DoesWithoutTheNewestMainDatabase) {
