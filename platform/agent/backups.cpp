@@ -113,6 +113,9 @@ String DescribeApplications(const FoundBackup& backup) {
     return text + u"</applications></aaib_metainfo>";
 }
 
+// Of a folder here, which may also be written as "file:///folder".
+String ToPath(const String& uri) { return uri.starts_with(u"file:///") ? uri.substr(7) : uri; }
+
 // Made of the URI, so that it stays the same.
 String GetId(const FoundBackup& backup) {
     const uint64_t hash = std::hash<String>()(backup.Uri);
@@ -221,7 +224,8 @@ public:
     Error GetArchiveReference(const String&, const Credentials&, String&) override {
         return AccessManagement::MakeUnsupportedError();  // only direct URIs have one
     }
-    int32_t GetUriType(const String& uri) override {
+    int32_t GetUriType(const String& text) override {
+        const String uri = ToPath(text);
         int32_t type = URI_UNKNOWN;
         ForEach([&](const FoundBackup& backup, const Json::Value&) {
             if (uri == backup.Uri) type = URI_SLICE;
@@ -307,8 +311,9 @@ private:
     // The backups at the URI. Throws where they are not open to whoever has the credentials and,
     // unless it is null, the password.
     template <class Credentials>
-    std::vector<FoundBackup> Find(const String& uri, const Credentials& credentials,
+    std::vector<FoundBackup> Find(const String& text, const Credentials& credentials,
                                   const String* password = nullptr) const {
+        const String uri = ToPath(text);
         std::vector<FoundBackup> found;
         ForEach([&](const FoundBackup& backup, const Json::Value& slice) {
             if (uri != backup.Uri && uri != backup.Archive) return;

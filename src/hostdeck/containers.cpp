@@ -63,7 +63,7 @@ std::optional<std::set<std::string>> ListContainerRoots(Common::Event* stop) {
     return std::nullopt;
 }
 
-std::optional<ContainerUuids> ListContainerUuids() {
+std::optional<ContainerUuids> ListContainerUuids(Common::Event* stop) {
     using Clock = std::chrono::steady_clock;
     static std::mutex mutex;
     static auto& uuids = *new std::optional<ContainerUuids>;  // threads ask until the very end
@@ -74,8 +74,8 @@ std::optional<ContainerUuids> ListContainerUuids() {
     if (begun > asked) return uuids;
     const auto start = Clock::now();
     std::string output;
-    const int code =
-        Common::RunLimitedCommand(output, "prlctl list -o envid,uuid --vmtype ct", kLongestListing);
+    const int code = Common::RunLimitedCommand(output, "prlctl list -o envid,uuid --vmtype ct",
+                                               kLongestListing, stop);
     if (code != 0)
         Common::TraceTextAtLevel2(u"Hostdeck: error in prlctl list. retcode={0} output={1}", code,
                                   output);

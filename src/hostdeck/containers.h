@@ -29,6 +29,6 @@ std::optional<std::set<std::string>> ListContainerRoots(Common::Event* stop = nu
 // The UUIDs of containers by their ids. All panels may ask in the same minute: one list serves
 // those who came before it was begun.
 using ContainerUuids = std::map<std::string, std::string>;
-std::optional<ContainerUuids> ListContainerUuids();
+std::optional<ContainerUuids> ListContainerUuids(Common::Event* stop = nullptr);
 
 }  // namespace VizOdiziv::Hostdeck

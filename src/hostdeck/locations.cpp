@@ -17,12 +17,28 @@ namespace {
 
 constexpr std::u16string_view kSmb = u"smb://";
 
-// "server/share/folder/", in one case and with one kind of separator.
+bool IsShare(const String& location) {
+    return location.starts_with(kSmb) || IsNetworkPath(location);
+}
+
+// "SERVER/SHARE/FOLDER/", in one case and with one kind of separator. Those before an "@" belong to
+// the logon, as in Common::Uri: "smb://DOMAIN\user@server".
 String MakeComparableShare(String path) {
+    const bool has_logon = !path.starts_with(u'\\');
     path.erase(0, path.starts_with(kSmb) ? kSmb.size() : IsNetworkPath(path) ? 2 : 0);
-    std::ranges::replace(path, u'\\', u'/');
+    const size_t at = has_logon ? path.rfind(u'@', path.find(u'/')) : path.npos;
+    std::replace(path.begin() + (at == path.npos ? 0 : at), path.end(), u'\\', u'/');
     if (!path.ends_with(u'/')) path += u'/';
     return Common::ToUpper(std::move(path));
+}
+
+String MakeComparable(const String& address) {
+    if (IsShare(address)) return MakeComparableShare(address);
+    try {
+        return Common::Uri(address).ToText();
+    } catch (const Common::Error&) {
+        return address;
+    }
 }
 
 }  // namespace
@@ -68,9 +84,13 @@ String LocationToMountPath(const String& location) {
     return IsNetworkPath(location) ? String(kSmb) + location.substr(2) : location;
 }
 
+bool IsSamePlace(const String& one, const String& other) {
+    return one == other || MakeComparable(one) == MakeComparable(other);
+}
+
 bool IsPathInLocation(const String& location, const String& path) {
     if (location.empty()) return false;
-    if (!location.starts_with(kSmb) && !IsNetworkPath(location)) return path.starts_with(location);
+    if (!IsShare(location)) return path.starts_with(location);
     return MakeComparableShare(path).starts_with(MakeComparableShare(location));
 }
 

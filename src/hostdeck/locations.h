@@ -26,6 +26,10 @@ const char* GetLocationKind(const Common::String& location);
 // As the mount tool takes it.
 Common::String LocationToMountPath(const Common::String& location);
 
+// Whether both lead to the same place: "/folder" may also be written as "file:///folder", and
+// "//nas/share" as "smb://user@NAS/share".
+bool IsSamePlace(const Common::String& one, const Common::String& other);
+
 // Whether a backup's path lies in the location. That of a share ends where a folder does, whatever
 // the case and whichever way it is written.
 bool IsPathInLocation(const Common::String& location, const Common::String& path);

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "core/common/error.h"
+#include "hostdeck/resource.h"
 
 // What the requests carry, and what the operations of the add-on hand to one another. Texts are
 // UTF-8 unless they are Common::String.
@@ -57,12 +58,11 @@ struct BackupPlanRequest {
 
 // A machine or container that is to be recovered from a backup.
 struct RecoverRequest {
-    std::string BackupId;
-    std::string ResourceId;
-    Common::String ArchivePassword;
-    bool IsContainer = false;
-    Common::String StorageUser;
-    Common::String StoragePassword;
+    HostdeckResource Resource;
+    std::string BackupId = {};
+    Common::String ArchivePassword = {};
+    Common::String StorageUser = {};
+    Common::String StoragePassword = {};
 };
 
 // The state of a resource's backups.

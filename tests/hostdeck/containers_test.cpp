@@ -45,7 +45,7 @@ TEST_F(ContainerTools, ListContainersOnceForAllWhoWait) {
     Write("echo >>" + runs.string() + "\nsleep 0.3\necho ENVID UUID\necho '101 {A1}'\n");
     std::vector<std::future<std::optional<ContainerUuids>>> lists;
     for (int i = 0; i != 20; ++i)
-        lists.push_back(std::async(std::launch::async, ListContainerUuids));
+        lists.push_back(std::async(std::launch::async, ListContainerUuids, nullptr));
     for (auto& list : lists) EXPECT_EQ(list.get(), (ContainerUuids{{"101", "A1"}}));
     EXPECT_LT(std::filesystem::file_size(runs), lists.size() / 2);
 }

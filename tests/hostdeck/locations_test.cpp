@@ -35,5 +35,31 @@ TEST(Locations, NeedALogonUnlessTheirAddressHasAPassword) {
         EXPECT_EQ(NeedsLogon(location), needs_logon) << Common::Utf8FromUtf16(location);
 }
 
+// Whoever lies in a known location gets the logon to it.
+TEST(Locations, HoldWhatTheirServerHas) {
+    const struct {
+        const char16_t *location, *path;
+        bool is_inside;
+    } cases[] = {
+        {u"//nas/backups", u"smb://NAS/Backups/a.qxfx", true},
+        {u"//nas/backups", u"\\\\nas\\backups\\x@y\\a.qxfx", true},
+        {u"smb://CORP\\anna@nas/backups", u"smb://corp\\anna@nas\\backups\\a.qxfx", true},
+        {u"//nas/backups", u"//nas/backups2/a.qxfx", false},
+        {u"//nas/backups", u"//nas.evil/backups/a.qxfx", false},
+        {u"//nas/backups", u"smb://nas\\backups\\x@evil/share/a.qxfx", false},
+        {u"//nas/backups", u"//nas\\backups\\x@evil/share/a.qxfx", false},
+        {u"//nas/backups", u"smb://evil\\a\\x@nas/backups/a.qxfx", false},
+    };
+    for (const auto& [location, path, is_inside] : cases)
+        EXPECT_EQ(IsPathInLocation(location, path), is_inside) << Common::Utf8FromUtf16(path);
+}
+
+TEST(Locations, AreTheSameHoweverTheyAreWritten) {
+    EXPECT_TRUE(IsSamePlace(u"/backups/a b", u"file:///backups/a%20b"));
+    EXPECT_TRUE(IsSamePlace(u"//nas/backups", u"smb://NAS/backups/"));
+    EXPECT_FALSE(IsSamePlace(u"/nas/backups", u"//nas/backups"));
+    EXPECT_FALSE(IsSamePlace(u"", u"/"));
+}
+
 }  // namespace
 }  // namespace VizOdiziv::Hostdeck

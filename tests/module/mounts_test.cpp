@@ -122,6 +122,17 @@ TEST(Mounts, OfACustomerAreNotForTheNextOneWithHisContainersNumber) {
     EXPECT_FALSE(fs::exists(provider.Path("mounts/101/1766880000/disk1")));
 }
 
+TEST(Mounts, GoWhenTheirContainersNumberIsAnothers) {
+    Provider provider;
+    const fs::path folder = provider.Path("mounts/101/1766880000/disk1");
+    EXPECT_TRUE(
+        provider.Ask("mount", R"({"recoveryPoint": 1766880000})", "101")["result"].isObject());
+    provider.agent.Stop(SIGTERM);
+    provider.Write("containers.list", "101 {a1b2c3d4-1020-4102-8102-000000000102}\n");
+    provider.StartAgent();
+    while (fs::exists(folder)) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+}
+
 // They go only when the container is known to have gone.
 TEST(Mounts, GoWithTheirContainer) {
     Provider provider;
@@ -299,8 +310,8 @@ TEST(Mounts, OfContainersShowNobodyElsesFiles) {
         EXPECT_EQ(provider.Ask("mount", backup, "101")["error"]["code"], -32003);
 }
 
-// Of one second the machine has a backup of another plan, which comes first in the catalogue, one
-// that was lost, and its copy.
+// Of one second the machine has a backup of another plan in an archive of its own, which comes
+// first in the catalogue, one that was lost, and its copy.
 TEST(Mounts, TakeTheBackupOfTheSameTimeThatOpens) {
     Provider provider;
     const int64_t time = 1766448000;
@@ -309,12 +320,18 @@ TEST(Mounts, TakeTheBackupOfTheSameTimeThatOpens) {
     for (const int index : {1, 0, 2})
         rows.append(catalogue[index])["Attributes"]["CreationTime:i64"] = Json::Int64{time};
     rows[0]["Attributes"]["Archive.Settings"]["Attributes"][0]["second"] = "another plan";
+    rows[0]["Attributes"]["ID"] = rows[0]["Attributes"]["SliceUri"] = "/backups/other.qxfx/2";
+    rows[0]["Attributes"]["MetaInformation"][0]["second"] = "/backups/other.qxfx";
     for (int index = 3; index < int(catalogue.size()); ++index) rows.append(catalogue[index]);
     WriteJson(provider, "catalogue.json", rows);
     for (const char* name : {"host-2", "host-3-locked"}) {
         const std::string file = "backups/" + std::string(name) + ".json";
         Json::Value backup = provider.ReadJson(file);
         backup["time"] = Json::Int64{time};
+        if (name == std::string("host-2")) {
+            backup["uri"] = "/backups/other.qxfx/2";
+            backup["stream"] = "/backups/other.qxfx";
+        }
         WriteJson(provider, file, backup);
     }
     const std::string point = R"({"recoveryPoint": )" + std::to_string(time) + '}';
@@ -334,7 +351,7 @@ TEST(Mounts, TakeTheBackupOfTheSameTimeThatOpens) {
     EXPECT_EQ((*recoveries.begin())["backupId"], "/locked/hostdeck-1.qxfx/3");
 
     provider.Ask("unmountAll");
-    const char kOther[] = R"({"sliceURI": "/backups/hostdeck-1.qxfx/2"})";
+    const char kOther[] = R"({"sliceURI": "/backups/other.qxfx/2"})";
     EXPECT_EQ(mount(kOther), "The site of bob, backup 2");
     EXPECT_EQ(mount(point), "The site of bob, backup 2") << "it is one of those with this time";
 
@@ -343,6 +360,133 @@ TEST(Mounts, TakeTheBackupOfTheSameTimeThatOpens) {
     fs::remove(provider.Path("backups/host-3-locked.json"));
     EXPECT_EQ(mount(point), "The site of bob, backup 2");
     EXPECT_EQ(provider.Ask("recoverMachine", point)["error"]["code"], -32003);
+}
+
+// A container has one of the same second in the archive of the machine, as members of a plan do.
+TEST(Mounts, OfTheMachineShowNoCustomersFilesAsItsOwn) {
+    Provider provider;
+    const char kArchive[] = "/backups/hostdeck-1.qxfx", kBackup[] = "/backups/hostdeck-1.qxfx/6";
+    Json::Value catalogue = provider.ReadJson("catalogue.json");
+    Json::Value& row = catalogue[5]["Attributes"];
+    row["CreationTime:i64"] = 1766448000;
+    row["ID"] = row["SliceUri"] = kBackup;
+    row["MetaInformation"][0]["second"] = kArchive;
+    WriteJson(provider, "catalogue.json", catalogue);
+    Json::Value backup = provider.ReadJson("backups/container-1.json");
+    backup["time"] = 1766448000;
+    backup["uri"] = kBackup;
+    backup["stream"] = kArchive;
+    WriteJson(provider, "backups/container-1.json", backup);
+
+    const char kPoint[] = R"({"recoveryPoint": 1766448000})";
+    const char kUri[] = R"({"sliceURI": "/backups/hostdeck-1.qxfx/1"})";
+    for (const char* container : {"", "101"})
+        EXPECT_EQ(provider.Ask("mount", kPoint, container)["error"]["code"], -32003);
+    EXPECT_EQ(provider.Ask("mount", kUri)["error"]["code"], -32003);
+    for (const char* method : {"getPanelMetaData", "recoverMachine"})
+        EXPECT_TRUE(provider.Ask(method, kPoint)["result"].isObject()) << method;
+    provider.Write("catalogue.json", "[");
+    EXPECT_EQ(provider.Ask("mount", kUri)["error"]["code"], -32003) << "by what the agent lists";
+}
+
+// The mount tool and the server can open what the agent can't list.
+TEST(Mounts, OfTheMachineNeedNoListing) {
+    Provider provider;
+    Json::Value catalogue = provider.ReadJson("catalogue.json");
+    Json::Value copy = catalogue[3];  // on a share
+    copy["Attributes"]["CreationTime:i64"] = 1766534400;
+    catalogue.append(copy);
+    WriteJson(provider, "catalogue.json", catalogue);
+    provider.Write("backups/unreadable.json", "{");
+    for (const char* point :
+         {R"({"recoveryPoint": 1766448000})", R"({"recoveryPoint": 1766534400})"})
+        for (const char* method : {"mount", "recoverMachine"})
+            EXPECT_TRUE(provider.Ask(method, point)["result"].isObject()) << method << point;
+    EXPECT_EQ(provider.Ask("mount", R"({"recoveryPoint": 1766880000})", "101")["error"]["code"],
+              -32003);
+}
+
+TEST(Mounts, ByAnAddressNeedNoCatalogue) {
+    Provider provider;
+    provider.Write("catalogue.json", "[");
+    for (const char* method : {"mount", "getPanelMetaData", "recoverMachine"})
+        EXPECT_TRUE(provider.Ask(method, R"({"sliceURI": "/backups/hostdeck-1.qxfx/1"})")["result"]
+                        .isObject())
+            << method;
+}
+
+// Whoever has mounted it knew the password, but the next one may not. The agent is asked once.
+TEST(Mounts, OpenNoLockedBackupWithoutItsPassword) {
+    Provider provider;
+    Json::Value backup = provider.ReadJson("backups/container-1.json");
+    backup["password"] = "typed secret";
+    WriteJson(provider, "backups/container-1.json", backup);
+    Json::Value catalogue = provider.ReadJson("catalogue.json");
+    catalogue[5]["Attributes"]["Archive.Settings"]["ProtectedByPassword"] = true;
+    WriteJson(provider, "catalogue.json", catalogue);
+    provider.Write("profiles", provider.ReadText("profiles") +
+                                   "5D0F3A86-2B7C-4E19-A3D8-6C9B1E4F7A20\t6\tplan_id:"
+                                   "00000002-BBBB-4BBB-8BBB-BBBBBBBBBBBB\t\ttyped secret\n");
+    const auto mount = [&](const std::string& parameters) {
+        return provider.Ask("mount", '{' + parameters + '}', "101");
+    };
+    const std::string kUri = R"("sliceURI": "/backups/hostdeck-101-2.qxfx/6")";
+    const std::string kPoint = R"("recoveryPoint": 1766880000)";
+    EXPECT_TRUE(mount(kPoint)["result"].isObject());
+    const auto count = [&](const std::string& text) {
+        const std::string log = provider.ReadText("agent.log");
+        int found = 0;
+        for (size_t at = 0; (at = log.find(text, at)) != log.npos; ++at) ++found;
+        return found;
+    };
+    EXPECT_EQ(count("Hostdeck: try to read the slice"), 1);
+    EXPECT_EQ(count("ResolveCredentialsForSlice plan="), 1);
+    for (const std::string& mounted : {kPoint, kUri + R"(, "password": "typed secret")"}) {
+        provider.Ask("unmountAll", "{}", "101");
+        EXPECT_TRUE(mount(mounted)["result"].isObject());
+        EXPECT_EQ(mount(kUri)["error"]["code"], -32003);
+        EXPECT_TRUE(mount(kPoint)["result"].isObject());
+    }
+}
+
+// The agent has forgotten the plan that made it. A share's logon may lie with an outer location.
+TEST(Mounts, FindTheirOwnSecrets) {
+    Provider provider;
+    Json::Value catalogue = provider.ReadJson("catalogue.json");
+    const std::string plan = "00000009-BBBB-4BBB-8BBB-BBBBBBBBBBBB";
+    catalogue[2]["Attributes"]["Archive.Settings"]["Attributes"][0]["second"] = plan;
+    Json::Value inner;
+    inner["^Is"] = "DMS::BackupLocation";
+    inner["ID.StorageUri"] = "//nas/backups/hostdeck-1.qxfx";
+    catalogue.append(inner);
+    WriteJson(provider, "catalogue.json", catalogue);
+    std::string profiles = provider.ReadText("profiles");
+    profiles.replace(profiles.find("00000001-BBBB-4BBB-8BBB-BBBBBBBBBBBB"), plan.size(), plan);
+    provider.Write("profiles", profiles + "system\t6\t_any_archive_\t\tof the machine\n");
+    for (const char* point : {"1766620800", "1766707200"})  // locked, on a share
+        EXPECT_TRUE(
+            provider.Ask("mount", R"({"recoveryPoint": )" + std::string(point) + '}')["result"]
+                .isObject())
+            << point;
+}
+
+// The catalogue may write each address in its own way.
+TEST(Mounts, ReachEverybodyUnderTheNameThatHeKnows) {
+    Provider provider;
+    Json::Value catalogue = provider.ReadJson("catalogue.json");
+    for (const int row : {0, 5}) {
+        Json::Value& uri = catalogue[row]["Attributes"]["SliceUri"];
+        uri = "file://" + uri.asString();
+    }
+    WriteJson(provider, "catalogue.json", catalogue);
+    const std::pair<const char*, const char*> backups[] = {
+        {"", R"({"recoveryPoint": 1766448000})"}, {"101", R"({"recoveryPoint": 1766880000})"}};
+    for (const auto& [container, point] : backups)
+        for (const char* method : {"mount", "getPanelMetaData", "recoverMachine"})
+            EXPECT_TRUE(provider.Ask(method, point, container)["result"].isObject())
+                << method << point;
+    for (const Json::Value& recovery : provider.ReadJson("server/recoveries.json"))
+        EXPECT_EQ(recovery["backupId"].asString().find("file:"), std::string::npos);
 }
 
 // The password's plan isn't today's, and has another owner. Nor may a local backup wait for the

@@ -1,5 +1,6 @@
 #include "core/uri/uri_parser.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cstdio>
 #include <cstdlib>
@@ -91,14 +92,16 @@ private:
     }
 
     // A name is a user only when an "@" follows, with or without a password before it. That of a
-    // Windows domain has a backslash, which behind "\\" would end the host.
+    // Windows domain has one backslash; several, or one behind "\\", are separators.
     void ParseUser() {
         const bool may_have_domain = text_.compare(position_ - 2, 2, "//") == 0;
         const size_t user_end = FindEnd(position_, may_have_domain ? "\\" : kNoMore);
         const size_t end = At(user_end) == ':'
                                ? FindEnd(user_end + 1, may_have_domain ? ":\\" : kPasswordMarks)
                                : user_end;
-        if (At(end) != '@') return;
+        if (At(end) != '@' ||
+            std::count(text_.begin() + position_, text_.begin() + user_end, '\\') > 1)
+            return;
         uri_.user = TakeTo(user_end);
         position_ = end + 1;
     }

@@ -21,7 +21,8 @@ struct UriComponents {
 };
 
 // Splits a URI in UTF-8. The grammar is that of RFC 3986, except that
-// - a backslash does what a slash does, but behind "//" it may stand in a user and a password;
+// - a backslash does what a slash does, but behind "//" one may stand in a user, and several in a
+//   password;
 // - spaces, "|" and all characters beyond ASCII need no escape;
 // - a scheme has two characters or more, "_" among them;
 // - a host that begins with four numbers joined by dots is an IPv4 address and ends there, and the

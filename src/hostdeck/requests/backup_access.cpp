@@ -1,19 +1,23 @@
+#include "hostdeck/requests/backup_access.h"
+
 #include <algorithm>
 
+#include "core/common/exception.h"
 #include "core/common/find_component.h"
 #include "core/common/tracing.h"
-#include "hostdeck/addon.h"
 #include "hostdeck/json.h"
+#include "hostdeck/locations.h"
 #include "hostdeck/requests/messages.h"
+#include "hostdeck/requests/mount_tool.h"
+#include "hostdeck/settings.h"
 
-// Which backup a request may open. Those that a resource has at all: GetSlicesForResource in
-// catalogue.cpp.
 namespace VizOdiziv::Hostdeck {
 
 using ArchiveManagement::SliceDescription;
 using Common::Error;
 using Common::String;
 using Common::TraceTextAtLevel1;
+using Common::TraceTextAtLevel2;
 using Common::Utf16FromUtf8;
 
 namespace {
@@ -22,103 +26,181 @@ HostdeckError MakeNotFoundError(const String& uri) {
     return {kSliceNotFound, Error(Messages::NoSlicesFound, HideSecretsInUris(uri))};
 }
 
-// The URI of the row's backup alone. If the catalogue has none, that of its archive.
-String GetSliceUri(const Por::ConstUnit& row) {
-    const String archive = GetStream(row);
-    for (const char* name : {"SliceUri", "ID"}) {
-        const String uri = row["Attributes"][name].GetValue<String>({});
-        if (!uri.empty() && uri != archive) return uri;
-    }
-    return archive;
-}
+HostdeckError MakeNotAloneError() { return {kSliceNotFound, Error(Messages::SliceNotAlone)}; }
 
-SliceParams MakeSlice(const Por::ConstUnit& row) {
-    return {.Uri = GetSliceUri(row),
-            .Stream = GetStream(row),
-            .Time = row[".Attributes.CreationTime"].GetValue<int64_t>(0),
-            .Row = row};
-}
+// The agent failed, which says nothing about the backup.
+struct ListingFailed : HostdeckError {
+    using HostdeckError::HostdeckError;
+};
 
 }  // namespace
 
-std::vector<SliceParams> HostdeckAddon::FindSlices(const HostdeckResource& resource,
-                                                   const Json::Value& parameters,
-                                                   Common::MessageId not_found) {
-    const SliceOptions options = ReadSliceOptions(parameters);
-    std::vector<SliceParams> slices;
-    if (options.Uri.empty()) {
-        const int64_t point = GetRecoveryPoint(parameters);
-        for (const auto& row : catalogue_.GetSlicesOfTime(resource, point)) {
-            slices.push_back(MakeSlice(row));
-            slices.back().IsByTime = true;
-        }
-        if (slices.empty()) throw HostdeckError(kSliceNotFound, Common::Format(not_found, point));
-        return slices;
-    }
-    const String uri = Utf16FromUtf8(options.Uri);
-    if (options.Password.find('\0') != std::string::npos)  // conversions would cut it there
-        throw MakeNotFoundError(uri);
-    const Por::ConstUnit row = catalogue_.FindSliceByUri(resource, uri);
-    if (resource.IsContainer && !row.Exists()) throw MakeNotFoundError(uri);
-    // The first backup in an archive is the agent's to tell, unless it has to be a container's own.
-    SliceParams& slice = slices.emplace_back(
-        resource.IsContainer ? MakeSlice(row) : SliceParams{.Uri = uri, .Row = row});
-    if (uri != slice.Stream) slice.Uri = uri;
-    slice.Password = Utf16FromUtf8(options.Password);
-    return slices;
-}
+struct BackupAccess::Request {
+    const HostdeckResource& resource;
+    const BackupUse use;
+    const int64_t time;
+    const SliceOptions options;  // the address counts if both are there, and the password with it
 
-void HostdeckAddon::OpenSlice(const HostdeckResource& resource, SliceParams& slice) {
-    const String shown = HideSecretsInUris(slice.Uri);
-    LoadArchivePassword(resource, slice);
-    if (NeedsLogon(slice.Uri))
-        slice.Credentials = ResolveCredentialsForSlice(resource, GetMaker(slice.Row), slice.Uri);
-    TraceTextAtLevel1(u"Hostdeck: try to read the slice {0} with creationTime {1}", shown,
-                      slice.Time.value_or(0));
+    bool IsByTime() const { return options.Uri.empty(); }
+};
 
-    std::vector<SliceDescription> found;
-    const Error error =
-        Common::GetComponentByType<ArchiveManagement::ArchiveManager>(
-            components_, ArchiveManagement::kArchiveManagerId)
-            .ListSlices({slice.Uri}, slice.Password, slice.Credentials, true, found);
-    if (error) {
-        // Secrets that the agent knows are not for the panel to correct.
-        const int32_t code =
-            slice.IsByTime ? GetRefusalCode(error.GetCode(), kSliceNotFound) : kSliceNotFound;
-        throw HostdeckError(code, error);
-    }
-    const bool has_several = found.size() > 1;
-    std::erase_if(found, [&](const SliceDescription& listed) {
-        return slice.Time && listed.Time != *slice.Time;
-    });
-    if (found.empty()) throw MakeNotFoundError(slice.Uri);
-    if (resource.IsContainer && found.size() > 1)
-        throw HostdeckError(kSliceNotFound, Error(Messages::SliceNotAlone));
-
-    slice.Time = found.front().Time;
-    if (slice.Stream.empty()) slice.Stream = found.front().MetaInformation["slice-stream-name"];
-    if (has_several || slice.Uri == slice.Stream) slice.Uri = found.front().Name;
-}
-
-void HostdeckAddon::UseFirst(std::vector<SliceParams>& slices,
-                             const std::function<void(SliceParams&)>& use) {
+void BackupAccess::Use(const HostdeckResource& resource, const Json::Value& parameters,
+                       BackupUse use, const std::function<void(const OpenedBackup&)>& call) {
+    const Request request{resource, use, GetRecoveryPoint(parameters),
+                          ReadSliceOptions(parameters)};
+    const std::vector<FoundBackup> found = Find(request);
     HostdeckError failure;
-    const auto keep = [&](const HostdeckError& error) {
-        Common::TraceTextAtLevel2(u"Hostdeck: one of {0} slices can't be used: {1}", slices.size(),
-                                  HideSecretsInUris(error.Message));
-        if (failure.IsOk()) failure = error;
-    };
-    for (SliceParams& slice : slices) {
-        if (failure.HasError() && stop_event_.Wait(0)) break;
+    const FoundBackup* unlisted = nullptr;
+    const auto succeeds = [&](const FoundBackup& backup, bool must_ask) {
+        HostdeckError error;
         try {
-            return use(slice);
-        } catch (const HostdeckError& error) {
-            keep(error);
-        } catch (const Error& error) {
-            keep(HostdeckError(error));
+            call(Open(request, backup, must_ask));
+            return true;
+        } catch (const ListingFailed& caught) {
+            error = caught;
+            if (!unlisted) unlisted = &backup;
+        } catch (const HostdeckError& caught) {
+            error = caught;
+        } catch (const Error& caught) {
+            error = HostdeckError(caught);
         }
+        TraceTextAtLevel2(u"Hostdeck: one of {0} slices can't be used: {1}", found.size(),
+                          HideSecretsInUris(error.Message));
+        if (failure.IsOk()) failure = error;
+        return false;
+    };
+    // The mount tool and the server may open what the agent can't list, and sooner than it does. So
+    // for the machine it only tells which one of several opens.
+    const bool is_trusted = request.IsByTime() && !resource.IsContainer && use != BackupUse::Read;
+    const bool must_ask = !is_trusted || found.size() > 1;
+    for (const FoundBackup& backup : found) {
+        if (failure.HasError() && stop_.Wait(0)) throw failure;
+        if (succeeds(backup, must_ask)) return;
     }
+    const bool may_trust = is_trusted && must_ask && unlisted && !stop_.Wait(0);
+    if (may_trust && succeeds(*unlisted, false)) return;
     throw failure;
+}
+
+int64_t BackupAccess::GetTime(const HostdeckResource& resource, const Json::Value& parameters) {
+    const Request request{resource, BackupUse::Read, 0, ReadSliceOptions(parameters)};
+    const FoundBackup found = Find(request).front();
+    return found.Time ? found.Time : Open(request, found, true).Time;
+}
+
+std::vector<FoundBackup> BackupAccess::Find(const Request& request) const {
+    const HostdeckResource& resource = request.resource;
+    if (request.IsByTime()) {
+        std::vector<FoundBackup> found = catalogue_.GetBackupsOfTime(resource, request.time);
+        const bool recovers = request.use == BackupUse::Recover;
+        if (found.empty())
+            throw HostdeckError(kSliceNotFound,
+                                Common::Format(recovers ? Messages::SliceToRecoverNotFound
+                                                        : Messages::SliceAtTimeNotFound,
+                                               request.time));
+        // What another plan made in that second may hold other disks. It would overwrite them.
+        const auto is_other = [plan = found.front().Plan](const FoundBackup& backup) {
+            return !Common::IsGuidNotNull(plan) || backup.Plan != plan;
+        };
+        if (recovers)
+            found.erase(std::remove_if(found.begin() + 1, found.end(), is_other), found.end());
+        return found;
+    }
+    const String uri = Utf16FromUtf8(request.options.Uri);
+    if (request.options.Password.find('\0') != std::string::npos)  // conversions would cut it there
+        throw MakeNotFoundError(uri);
+    // The machine may open all, and needs the row only for the plan that has the logon.
+    std::optional<FoundBackup> row;
+    if (resource.IsContainer || NeedsLogon(uri)) row = catalogue_.FindBackupByUri(resource, uri);
+    if (!resource.IsContainer)
+        return {{.Id = uri, .Uri = uri, .Plan = row ? row->Plan : Common::Guid()}};
+    if (!row) throw MakeNotFoundError(uri);
+    return {*row};
+}
+
+OpenedBackup BackupAccess::Open(const Request& request, const FoundBackup& found, bool must_ask) {
+    const HostdeckResource& resource = request.resource;
+    const bool is_mount = request.use == BackupUse::Mount;
+    if (request.IsByTime() && request.use != BackupUse::Recover && !IsKnownLocation(found.Archive))
+        throw HostdeckError(is_mount ? kInternalError : kSliceNotFound,
+                            Error(Messages::SliceUnsupported, HideSecretsInUris(found.Archive)));
+
+    OpenedBackup backup(found);
+    backup.HasOneOwner = resource.IsContainer;
+    if (!request.IsByTime())
+        backup.Password = Utf16FromUtf8(request.options.Password);
+    else if (found.HasPassword)
+        backup.Password = FindPassword(resource, found.Plan);
+
+    // The mount tool finds a backup by its archive and second, the others by an address of its own.
+    const String own = found.Uri.empty() ? found.Id : found.Uri;
+    const String address = own.empty() ? found.Archive : own;
+    const String place = is_mount && !found.Archive.empty() ? found.Archive : address;
+    const auto log_on = [&](const String& uri) {
+        return FindLogon(resource, found.Plan, is_mount ? LocationToMountPath(uri) : uri);
+    };
+    backup.Logon = log_on(place);
+    if (is_mount && IsOnlineLocation(place)) UpdateCertificate();
+    if (must_ask || (own.empty() && !is_mount)) Confirm(request, address, backup);
+    if (is_mount && backup.HasTwin) throw MakeNotAloneError();
+    // The agent may have told another place than the panel.
+    if (is_mount && !IsPathInLocation(backup.Archive, place)) backup.Logon = log_on(backup.Archive);
+    if (backup.Uri.empty()) backup.Uri = address;
+    if (backup.Id.empty()) backup.Id = backup.Uri;
+    return backup;
+}
+
+void BackupAccess::Confirm(const Request& request, const String& address,
+                           OpenedBackup& backup) const {
+    const auto list = [&](const String& uri) {
+        TraceTextAtLevel1(u"Hostdeck: try to read the slice {0} with creationTime {1}",
+                          HideSecretsInUris(uri), backup.Time);
+        std::vector<SliceDescription> slices;
+        const Error error = Common::GetComponentByType<ArchiveManagement::ArchiveManager>(
+                                components_, ArchiveManagement::kArchiveManagerId)
+                                .ListSlices({uri}, backup.Password, backup.Logon, true, slices);
+        // Secrets that the agent knows are not for the panel to correct.
+        if (error)
+            throw ListingFailed(request.IsByTime() ? GetRefusalCode(error.GetCode(), kSliceNotFound)
+                                                   : kSliceNotFound,
+                                error);
+        std::erase_if(slices, [&](const SliceDescription& slice) {
+            return backup.Time && slice.Time != backup.Time;
+        });
+        return slices;
+    };
+    const bool is_container = request.resource.IsContainer;
+    const bool is_mount = request.use == BackupUse::Mount;
+    // What a container mounts has to be the only one of its second in the archive, and its own:
+    // that may be lost, and another customer's be there.
+    const String place = is_container && is_mount ? backup.Archive : address;
+    std::vector<SliceDescription> slices = list(place);
+    if (slices.size() > 1 && (backup.Time || is_container)) throw MakeNotAloneError();
+    const auto is_lost = [&](const String& name) {
+        return place != address && name != backup.Id && name != backup.Uri && list(address).empty();
+    };
+    if (slices.empty() || is_lost(slices.front().Name)) throw MakeNotFoundError(address);
+
+    SliceDescription& slice = slices.front();
+    backup.Time = slice.Time;
+    if (backup.Archive.empty()) backup.Archive = slice.MetaInformation["slice-stream-name"];
+    if (slices.size() > 1 || IsSamePlace(address, backup.Archive)) backup.Uri = slice.Name;
+    if (is_container)
+        backup.HasTwin = false;
+    else if (is_mount && !request.IsByTime())
+        try {
+            backup.HasTwin = catalogue_.HasTwins(backup.Archive, backup.Time);
+        } catch (const Error&) {
+            if (stop_.Wait(0)) throw;
+            backup.HasTwin = list(backup.Archive).size() > 1;
+        }
+}
+
+// Without the server, the certificate that is there may do.
+void BackupAccess::UpdateCertificate() {
+    Common::TraceExceptionOf(
+        [&] { transport_.RefreshCloudArchives(GetCurrentMachineId().ToString()); }, 4);
+    TraceTextAtLevel2(u"Hostdeck: certificate was updated");
 }
 
 }  // namespace VizOdiziv::Hostdeck

@@ -1,21 +1,22 @@
-#include "core/common/tracing.h"
-#include "hostdeck/addon.h"
-#include "hostdeck/json.h"
-#include "hostdeck/requests/messages.h"
+#include <set>
 
-// What opens a backup: who logs on to its share, and the archive's password. These secrets are
-// never kept, but read from the agent's profiles each time.
+#include "core/common/tracing.h"
+#include "hostdeck/json.h"
+#include "hostdeck/locations.h"
+#include "hostdeck/requests/backup_access.h"
+#include "hostdeck/requests/messages.h"
+#include "service/profile.h"
+
+// What opens a backup: who logs on to its share, and the archive's password. What lies on the
+// machine does so while the server can't be reached. These secrets are never kept, but read from
+// the agent's profiles each time.
 namespace VizOdiziv::Hostdeck {
 
+using AccessManagement::kSystemProfileId;
 using AccessManagement::ProfileCredentials;
-using AccessManagement::Facade::PersistentProfile;
-using AccessManagement::Facade::SystemProfile;
 using Common::Error;
 using Common::Guid;
 using Common::String;
-using Common::TraceTextAtLevel1;
-using Common::TraceTextAtLevel2;
-using Common::Utf16FromUtf8;
 
 namespace {
 
@@ -23,62 +24,60 @@ namespace {
 constexpr uint32_t kStorageCredentials = 5;  // by the URI of the location
 constexpr uint32_t kArchivePassword = 6;
 
+String MakePasswordKey(const Guid& plan) {
+    return u"plan_id:" + Common::Utf16FromUtf8(plan.ToString());
+}
+
 }  // namespace
 
-// What lies on the machine opens its backups while the server can't be reached. The resource may
-// have another plan by now than the one that made the backup, with another owner.
-std::optional<ProfileCredentials> HostdeckAddon::FindSecret(const HostdeckResource& resource,
-                                                            const Guid& maker, uint32_t kind,
-                                                            const MakeProfileKey& make_key) {
+// The plan's own password comes before that of the whole machine. Where the agent has forgotten the
+// plan, one of the others has its owner.
+String BackupAccess::FindPassword(const HostdeckResource& resource, const Guid& plan) const {
+    const std::vector<LocalPlan> plans = catalogue_.GetPlans(resource, plan);
+    std::vector<ProfileEntry> entries;
+    for (const LocalPlan& any : plans) entries.emplace_back(any.Owner, MakePasswordKey(plan));
+    entries.emplace_back(kSystemProfileId, u"_any_archive_");
+    for (const LocalPlan& any : plans)
+        if (any.IsPresent) entries.emplace_back(any.Owner, MakePasswordKey(any.Id));
+    const auto found = FindFirst(plan, kArchivePassword, entries);
+    if (!found) throw Error(Messages::CannotResolvePassword, plan);
+    return found->Password;
+}
+
+ProfileCredentials BackupAccess::FindLogon(const HostdeckResource& resource, const Guid& plan,
+                                           const String& address) const {
+    if (!NeedsLogon(address)) return {};
+    const String shown = HideSecretsInUris(address);
+    const std::vector<String> locations = catalogue_.GetStorageUrisForSlice(address);
+    if (locations.empty()) throw Error(Messages::StorageUriNotFound, shown);
+    const std::vector<LocalPlan> plans = catalogue_.GetPlans(resource, plan);
+    std::vector<ProfileEntry> entries;
+    for (const String& location : locations) {
+        for (const LocalPlan& any : plans) entries.emplace_back(any.Owner, location);
+        entries.emplace_back(kSystemProfileId, location);
+    }
+    const auto found = FindFirst(plan, kStorageCredentials, entries);
+    if (!found) throw Error(Messages::CannotResolveCredentials, shown);
+    return *found;
+}
+
+std::optional<ProfileCredentials> BackupAccess::FindFirst(
+    const Guid& plan, uint32_t kind, const std::vector<ProfileEntry>& entries) const {
+    using namespace AccessManagement::Facade;
     const auto access = AccessManagement::GetProfileAccess(components_);
+    std::set<ProfileEntry> asked;  // most plans have the same owner
     ProfileCredentials secret;
-    const auto find = [&](const Guid& owner, const Guid& plan) {
-        TraceTextAtLevel1(u"Hostdeck: ResolveCredentialsForSlice plan={0} ownerId={1}", plan,
-                          owner);
-        return Common::IsGuidNotNull(owner) && Common::IsGuidNotNull(plan) &&
-               PersistentProfile(owner, access).AccessUserProfile(kind, make_key(plan), secret);
-    };
-    if (find(catalogue_.FindPlanOwner(maker), maker)) return secret;
-    if (SystemProfile(access).AccessUserProfile(kind, make_key({}), secret)) return secret;
-
-    std::string plan_id;
-    if (const auto found = GetResourcePlanId(resource, plan_id); found.HasError()) throw found;
-    const auto plans = catalogue_.FindLocalPlans(resource, plan_id);
-    if (plans.empty())
-        throw HostdeckError(
-            Error(Messages::PlanIdNotFound, Common::ParseGuidOrNull(plan_id.c_str())));
-    for (const LocalPlan& plan : plans)
-        if (find(plan.Owner, maker) || find(plan.Owner, plan.Id)) return secret;
+    for (const auto& entry : entries) {
+        const auto& [owner, key] = entry;
+        if (!Common::IsGuidNotNull(owner) || !asked.insert(entry).second) continue;
+        Common::TraceTextAtLevel1(u"Hostdeck: ResolveCredentialsForSlice plan={0} ownerId={1}",
+                                  plan, owner);
+        if (owner == kSystemProfileId
+                ? SystemProfile(access).AccessUserProfile(kind, key, secret)
+                : PersistentProfile(owner, access).AccessUserProfile(kind, key, secret))
+            return secret;
+    }
     return std::nullopt;
-}
-
-ProfileCredentials HostdeckAddon::ResolveCredentialsForSlice(const HostdeckResource& resource,
-                                                             const Guid& maker,
-                                                             const String& slice) {
-    const String shown = HideSecretsInUris(slice);
-    TraceTextAtLevel1(u"Hostdeck: ResolveCredentialsForSlice resourceId={0} sliceName={1}",
-                      resource.InstanceId, shown);
-    const String storage = catalogue_.GetStorageUriForSlice(slice);
-    if (storage.empty()) throw Error(Messages::StorageUriNotFound, shown);
-    const auto logon =
-        FindSecret(resource, maker, kStorageCredentials, [&](const Guid&) { return storage; });
-    if (!logon) throw Error(Messages::CannotResolveCredentials, shown);
-    return *logon;
-}
-
-void HostdeckAddon::LoadArchivePassword(const HostdeckResource& resource, SliceParams& slice) {
-    if (!slice.IsByTime ||
-        !slice.Row[".Attributes.Archive.Settings.ProtectedByPassword"].GetValue<bool>(false))
-        return;
-    const auto make_key = [](const Guid& plan) -> String {
-        if (Common::IsGuidNotNull(plan)) return u"plan_id:" + Utf16FromUtf8(plan.ToString());
-        TraceTextAtLevel2(u"Hostdeck: looking for the encryption password for the entire machine.");
-        return u"_any_archive_";
-    };
-    const Guid maker = GetMaker(slice.Row);
-    const auto found = FindSecret(resource, maker, kArchivePassword, make_key);
-    if (!found) throw Error(Messages::CannotResolvePassword, maker);
-    slice.Password = found->Password;
 }
 
 }  // namespace VizOdiziv::Hostdeck

@@ -1,14 +1,17 @@
 #include "hostdeck/requests/catalogue.h"
 
 #include <algorithm>
+#include <map>
 #include <mutex>
-#include <set>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "hostdeck/json.h"
 #include "hostdeck/locations.h"
 #include "hostdeck/requests/messages.h"
+#include "por/access/path_utils.h"
 #include "por/array_utils.h"
 #include "por/copy_unit.h"
 #include "por/for_each.h"
@@ -75,26 +78,37 @@ public:
     void Read(const Por::View::Unit* object) override {
         if (!object) return;
         const std::lock_guard lock(mutex_);
-        const Por::ConstUnit row(CopyWhatIsSet(*object, factory_));
-        if (IsNew(row)) rows.push_back(row);
+        auto row = CopyWhatIsSet(*object, factory_);
+        if (IsNew(*row)) rows.emplace_back(std::move(row));
     }
 
     Catalogue::Rows rows;
 
 private:
     // An object may have changed when it comes again. But several backups may have one id, that of
-    // their archive: they are the same if all is.
-    bool IsNew(const Por::ConstUnit& row) {
-        const Por::ConstUnit id = row["ID"];
-        if (!id.Exists() && !row[".Attributes.ID"].Exists()) return true;
+    // their archive, and one time: they are the same if all is.
+    bool IsNew(const Por::View::Unit& row) {
+        const auto* const id = Por::Util::FindUnitByPath(".ID", &row);
+        std::string key = GetImage(id ? id : Por::Util::FindUnitByPath(".Attributes.ID", &row));
+        if (key.empty()) return true;
+        if (!id) key += GetImage(Por::Util::FindUnitByPath(".Attributes.CreationTime", &row));
+        const auto [first, is_new] = known_.try_emplace(std::move(key), rows.size());
+        if (is_new || id) return is_new;
+        images_.insert(GetImage(&rows[first->second].GetUnit()));
+        return images_.insert(GetImage(&row)).second;
+    }
+
+    // Empty without a unit.
+    static std::string GetImage(const Por::View::Unit* unit) {
         Por::Blob image;
-        Por::Util::WriteBinaryImage((id.Exists() ? id : row).GetUnit(), image);
-        return known_.emplace(image.begin(), image.end()).second;
+        if (unit) Por::Util::WriteBinaryImage(*unit, image);
+        return {image.begin(), image.end()};
     }
 
     Por::Construction::UnitFactory& factory_;
     std::mutex mutex_;
-    std::set<std::string> known_;
+    std::unordered_map<std::string, size_t> known_;  // the first row with each key
+    std::unordered_set<std::string> images_;         // of rows with a key that repeats
 };
 
 Guid ToGuid(const std::string& text) { return Common::ParseGuidOrNull(text.c_str()); }
@@ -144,12 +158,43 @@ bool RunsCaptureTools(const Por::ConstUnit& row) {
     return runs("PostCommands", kPostCaptureTool) && runs("PreCommands", kPreCaptureTool);
 }
 
-// Of the row of a backup: whether it has data of anybody but the resource.
+// ---- Rows of backups
+
+// Whether it has data of anybody but the resource.
 bool HoldsOthers(const Por::ConstUnit& row, const HostdeckResource& resource) {
     const auto instances = row[".Attributes.Instances"];
     return instances.Exists() && Por::AnyOf(instances.GetArray(), [&](const Por::View::Unit& id) {
                return Por::Util::GetValueOr<String>(id, {}) != Utf16FromUtf8(resource.InstanceId);
            });
+}
+
+// Who opens a backup sees all that is in it.
+bool IsOwn(const Por::ConstUnit& row, const HostdeckResource& resource) {
+    const auto instances = row[".Attributes.Instances"];
+    return instances.Exists() && instances.ContainsValue(Utf16FromUtf8(resource.InstanceId)) &&
+           !(resource.IsContainer && HoldsOthers(row, resource));
+}
+
+FoundBackup MakeBackup(const Por::ConstUnit& row) {
+    const auto attributes = row["Attributes"];
+    const String archive = GetStream(row);
+    const auto get_own = [&](const char* name) {
+        const String address = attributes[name].GetValue<String>({});
+        return IsSamePlace(address, archive) ? String() : address;
+    };
+    return {
+        .Id = get_own("ID"),
+        .Uri = get_own("SliceUri"),
+        .Archive = archive,
+        .Time = attributes["CreationTime"].GetValue<int64_t>(0),
+        .Plan = GetMaker(row),
+        .HasPassword = attributes[".Archive.Settings.ProtectedByPassword"].GetValue<bool>(false)};
+}
+
+bool HasTwinsIn(const Catalogue::Rows& rows_of_second, const String& archive) {
+    return std::ranges::count_if(rows_of_second, [&](const Por::ConstUnit& row) {
+               return IsSamePlace(GetStream(row), archive);
+           }) > 1;
 }
 
 // Of the row of a protection, or of none.
@@ -216,26 +261,34 @@ Catalogue::Rows Catalogue::GetSlicesForResource(const HostdeckResource& resource
     pattern[".Attributes.Instances"].Match(
         Por::ValueIncludedInArray(Utf16FromUtf8(resource.InstanceId)));
     Rows rows = CollectSlices(pattern);
-    if (resource.IsContainer)
-        std::erase_if(rows, [&](const auto& row) { return HoldsOthers(row, resource); });
+    std::erase_if(rows, [&](const auto& row) { return !IsOwn(row, resource); });
     return rows;
 }
 
-Catalogue::Rows Catalogue::GetSlicesOfTime(const HostdeckResource& resource, int64_t time) const {
-    Rows rows = GetSlicesForResource(resource);
-    std::erase_if(rows, [&](const Por::ConstUnit& row) {
-        return row[".Attributes.CreationTime"].GetValue<int64_t>(0) != time;
-    });
-    std::ranges::stable_sort(rows, std::greater(), [&](const Por::ConstUnit& row) {
-        const auto plan = FindPlan(GetMaker(row));
+std::vector<FoundBackup> Catalogue::GetBackupsOfTime(const HostdeckResource& resource,
+                                                     int64_t time) const {
+    const Rows rows = CollectSlicesOfTime(time);
+    std::vector<FoundBackup> backups;
+    for (const Por::ConstUnit& row : rows) {
+        if (!IsOwn(row, resource)) continue;
+        backups.push_back(MakeBackup(row));
+        backups.back().HasTwin = HasTwinsIn(rows, backups.back().Archive);
+    }
+    if (backups.size() < 2) return backups;
+
+    std::map<Guid, Por::ConstUnit> plans;
+    for (const FoundBackup& backup : backups)
+        if (!plans.contains(backup.Plan)) plans[backup.Plan] = FindPlan(backup.Plan);
+    std::ranges::stable_sort(backups, std::greater(), [&](const FoundBackup& backup) {
+        const auto& plan = plans[backup.Plan];
         return std::tuple(NamesApplication(plan) || RunsCaptureTools(plan),
-                          Protects(plan, resource), IsKnownLocation(GetStream(row)));
+                          Protects(plan, resource), IsKnownLocation(backup.Archive));
     });
-    return rows;
+    return backups;
 }
 
-Por::ConstUnit Catalogue::FindSliceByUri(const HostdeckResource& resource,
-                                         const String& uri) const {
+std::optional<FoundBackup> Catalogue::FindBackupByUri(const HostdeckResource& resource,
+                                                      const String& uri) const {
     const Rows rows = resource.IsContainer ? GetSlicesForResource(resource)
                                            : CollectSlices(MakePattern("DMS::Cache::Slice"));
     const auto found = std::ranges::find_if(rows, [&](const Por::ConstUnit& row) {
@@ -243,7 +296,17 @@ Por::ConstUnit Catalogue::FindSliceByUri(const HostdeckResource& resource,
         return attributes["ID"].GetValue<String>({}) == uri ||
                attributes["SliceUri"].GetValue<String>({}) == uri || GetStream(row) == uri;
     });
-    return found == rows.end() ? Por::ConstUnit() : *found;
+    return found == rows.end() ? std::nullopt : std::optional(MakeBackup(*found));
+}
+
+bool Catalogue::HasTwins(const String& archive, int64_t time) const {
+    return HasTwinsIn(CollectSlicesOfTime(time), archive);
+}
+
+Catalogue::Rows Catalogue::CollectSlicesOfTime(int64_t time) const {
+    Por::Unit pattern = MakePattern("DMS::Cache::Slice");
+    pattern[".Attributes.CreationTime"] = time;
+    return CollectSlices(pattern);
 }
 
 Catalogue::Rows Catalogue::CollectSlices(Por::Unit pattern) const {
@@ -268,19 +331,22 @@ uint64_t Catalogue::GetCloudArchivesTotalSize(const HostdeckResource& resource) 
     return total;
 }
 
-String Catalogue::GetStorageUriForSlice(const String& slice) const {
-    String innermost;
+std::vector<String> Catalogue::GetStorageUrisForSlice(const String& slice) const {
+    std::vector<String> found;
     for (const auto& row : CollectReport(MakePattern("DMS::BackupLocation"), {".ID.StorageUri"})) {
         const String uri = row[".ID.StorageUri"].GetValue<String>({});
-        const bool found = IsPathInLocation(uri, slice);
+        const bool holds_it = IsPathInLocation(uri, slice);
         TraceTextAtLevel1(
-            found
+            holds_it
                 ? u"HostdeckAddon::GetStorageUriForSlice: found storageUri={0} for slice {1}"
                 : u"HostdeckAddon::GetStorageUriForSlice: storageUri={0} is not path for slice {1}",
             HideSecretsInUris(uri), HideSecretsInUris(slice));
-        if (found && !IsPathInLocation(uri, innermost)) innermost = uri;
+        if (!holds_it) continue;
+        found.insert(std::ranges::find_if(
+                         found, [&](const String& outer) { return IsPathInLocation(outer, uri); }),
+                     uri);
     }
-    return innermost;
+    return found;
 }
 
 bool Catalogue::IsResourceInPlan(const HostdeckResource& resource,
@@ -302,8 +368,17 @@ std::vector<LocalPlan> Catalogue::FindLocalPlans(const HostdeckResource& resourc
     return plans;
 }
 
-Guid Catalogue::FindPlanOwner(const Guid& local_plan_id) const {
-    return FindPlan(local_plan_id)["OwnerID"].GetValue<Guid>({});
+std::vector<LocalPlan> Catalogue::GetPlans(const HostdeckResource& resource,
+                                           const Guid& first) const {
+    std::vector<LocalPlan> plans;
+    for (const auto& row : CollectReport(MakePattern("Vuva::Dto::ProtectionPlan"),
+                                         {"ID", "OwnerID", ".__cache.Sources"}))
+        plans.push_back({row["ID"].GetValue<Guid>({}), row["OwnerID"].GetValue<Guid>({}),
+                         Protects(row, resource)});
+    std::ranges::stable_sort(plans, std::greater(), [&](const LocalPlan& plan) {
+        return std::pair(plan.Id == first, plan.IsPresent);
+    });
+    return plans;
 }
 
 PlanTimes Catalogue::GetPlanTimes(const HostdeckResource& resource, BackupsOf whose) const {
@@ -318,8 +393,7 @@ PlanTimes Catalogue::GetPlanTimes(const HostdeckResource& resource, BackupsOf wh
     for (const auto& row : CollectReport(
              pattern, {".Attributes.Archive.Settings.Attributes", ".Attributes.CreationTime",
                        ".Attributes.Instances", ".Attributes.MetaInformation"})) {
-        const bool holds_others = HoldsOthers(row, resource);
-        if (of_others ? !holds_others : resource.IsContainer && holds_others) continue;
+        if (of_others ? !HoldsOthers(row, resource) : !IsOwn(row, resource)) continue;
         const int64_t time = row[".Attributes.CreationTime"].GetValue<int64_t>(0);
         int64_t& newest = times.emplace(GetPlanKey(row, ids), time).first->second;
         newest = std::max(newest, time);

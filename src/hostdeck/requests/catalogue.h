@@ -1,6 +1,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <optional>
 #include <vector>
 
 #include "agent/component.h"
@@ -16,7 +17,20 @@ namespace VizOdiziv::Hostdeck {
 // A plan as this agent knows it.
 struct LocalPlan {
     Common::Guid Id;
-    Common::Guid Owner;  // whose profile has the passwords of its backups
+    Common::Guid Owner;      // whose profile has the passwords of its backups
+    bool IsPresent = false;  // it protects the resource that was named
+};
+
+// A backup as the catalogue has it, which may write each address as a path or as a URI. The first
+// two are empty where they would only name the archive.
+struct FoundBackup {
+    Common::String Id = {};       // for the server
+    Common::String Uri = {};      // for the agent
+    Common::String Archive = {};  // for the mount tool, which finds a backup there by its time
+    int64_t Time = 0;             // of its creation
+    Common::Guid Plan = {};       // which made it, by its local id; the agent may have forgotten it
+    bool HasPassword = false;
+    bool HasTwin = false;  // the archive has another one of that second
 };
 
 // Asks the agent's catalogue of plans, machines and backups. All throw when it fails or is
@@ -36,24 +50,27 @@ public:
     Por::ConstUnit CollectFirstReportUnit(const Por::Unit& pattern,
                                           std::initializer_list<const char*> mask) const;
 
-    // The backups with data of the resource. Those of a container have nobody else's: who opens a
-    // backup sees all that is in it.
+    // The resource's own backups: all with its data, but for a container those that have nobody
+    // else's.
     Rows GetSlicesForResource(const HostdeckResource& resource) const;
 
-    // Those of that time, which may lie at several places, or be made by several plans. Those of
+    // Its own of that time, which may lie at several places, or be made by several plans. Those of
     // the add-on's plans come first, its present one before others, and of each those that it can
     // open.
-    Rows GetSlicesOfTime(const HostdeckResource& resource, int64_t time) const;
+    std::vector<FoundBackup> GetBackupsOfTime(const HostdeckResource& resource, int64_t time) const;
 
     // The backup with that URI, or the first one in the archive with it: a container's own, but any
-    // for the machine. None gives an accessor without a unit.
-    Por::ConstUnit FindSliceByUri(const HostdeckResource& resource,
-                                  const Common::String& uri) const;
+    // for the machine. This reads all backups that it may be.
+    std::optional<FoundBackup> FindBackupByUri(const HostdeckResource& resource,
+                                               const Common::String& uri) const;
+
+    // Whether the archive has several backups of that second.
+    bool HasTwins(const Common::String& archive, int64_t time) const;
 
     uint64_t GetCloudArchivesTotalSize(const HostdeckResource& resource) const;
 
-    // The innermost location that holds a backup, empty for one in no known location.
-    Common::String GetStorageUriForSlice(const Common::String& slice) const;
+    // The known locations that hold a backup, the innermost one first.
+    std::vector<Common::String> GetStorageUrisForSlice(const Common::String& slice) const;
 
     bool IsResourceInPlan(const HostdeckResource& resource, const std::string& plan_id) const;
 
@@ -62,8 +79,9 @@ public:
     std::vector<LocalPlan> FindLocalPlans(const HostdeckResource& resource,
                                           const std::string& plan_id) const;
 
-    // Of the plan with that local id; null when the agent doesn't know it any more.
-    Common::Guid FindPlanOwner(const Common::Guid& local_plan_id) const;
+    // All that the agent has: the one with that local id, then those that protect the resource.
+    std::vector<LocalPlan> GetPlans(const HostdeckResource& resource,
+                                    const Common::Guid& first) const;
 
     // Which plans made backups of the resource, or backups with data of anybody else. Those of a
     // container have nobody else's.
@@ -86,6 +104,7 @@ public:
 
 private:
     Rows CollectSlices(Por::Unit pattern) const;
+    Rows CollectSlicesOfTime(int64_t time) const;
     Por::ConstUnit FindPlan(const Common::Guid& local_plan_id) const;
 
     // How the plan protects the resource; a row without a unit when it doesn't.

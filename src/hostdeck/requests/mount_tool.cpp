@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <boost/algorithm/string/case_conv.hpp>
 #include <boost/algorithm/string/replace.hpp>
 #include <chrono>
 #include <filesystem>
@@ -313,15 +314,41 @@ bool Mounts::PurgeByTimeout(uint32_t seconds, const std::string& container) {
 }
 
 void Mounts::PurgeOfLeftContainers() {
-    std::set<std::string> containers;
+    std::map<std::string, std::set<std::string>>
+        owners;  // whose backups each container has mounted
     for (const Record& record : ListRecords())
-        if (record.container != kHost) containers.insert(record.container);
-    if (containers.empty()) return;
+        if (record.container != kHost)
+            Common::TraceExceptionOf(
+                [&] {
+                    auto& of_container = owners[record.container];
+                    if (const auto backup = record.Read()) of_container.insert(backup->Owner);
+                },
+                4);
+    if (owners.empty()) return;
     const auto roots = ListContainerRoots(&stop_);
+    const auto uuids = roots ? ListContainerUuids(&stop_) : std::nullopt;
     if (!roots) return;
-    for (const std::string& root : *roots) containers.erase(root.substr(root.rfind('/') + 1));
-    for (const std::string& container : containers)
-        if (!stop_.Wait(0)) Common::TraceExceptionOf([&] { PurgeByTimeout(0, container); }, 4);
+    std::set<std::string> containers;
+    for (const std::string& root : *roots) containers.insert(root.substr(root.rfind('/') + 1));
+    for (auto& [container, former_owners] : owners) {
+        if (stop_.Wait(0)) return;
+        const auto purge = [&] {
+            if (!containers.contains(container)) return void(PurgeByTimeout(0, container));
+            if (!uuids || !uuids->contains(container)) return;
+            former_owners.erase(boost::to_upper_copy(uuids->at(container)));
+            if (!former_owners.empty()) PurgeOfOwners(former_owners, container);
+        };
+        Common::TraceExceptionOf(purge, 4);
+    }
+}
+
+void Mounts::PurgeOfOwners(const std::set<std::string>& owners, const std::string& container) {
+    const std::unique_lock lock(GetMutex(container), 1s);
+    if (!lock) return;
+    for (const Record& record : ListRecords(container)) {
+        const auto backup = record.Read();
+        if (backup && owners.contains(backup->Owner)) Purge(record);
+    }
 }
 
 std::optional<Mounts::Backup> Mounts::FindBackup(const HostdeckResource& resource, int64_t point) {

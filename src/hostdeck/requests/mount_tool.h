@@ -56,7 +56,8 @@ public:
     static constexpr uint32_t kLongestStay = 1800;  // seconds that a mounted backup may stay
     bool PurgeByTimeout(uint32_t seconds, const std::string& container);
 
-    // All mounts of containers that the machine has no more. Nothing when it can't list them.
+    // All mounts of containers that the machine has no more, and of those whose number is another
+    // one's by now. Nothing when it can't list them.
     void PurgeOfLeftContainers();
 
     // A backup that was mounted, as it was asked for and given.
@@ -85,6 +86,7 @@ public:
     void PurgeBrokenMounts();
 
 private:
+    void PurgeOfOwners(const std::set<std::string>& owners, const std::string& container);
     void ThrowIfStopped();
 
     Common::Event& stop_;

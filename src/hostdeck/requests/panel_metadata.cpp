@@ -88,11 +88,11 @@ void CheckSlice(const Error& error) {
 
 // That of a container lies among its files.
 std::optional<std::string> GetPanelMetaDataFromDisk(Core::ComponentContainer& components,
-                                                    const SliceParams& slice) {
+                                                    const OpenedBackup& backup) {
     std::unique_ptr<ArchiveManagement::BrowsedSlice> opened;
     CheckSlice(Common::GetComponentByType<ArchiveManagement::ArchiveBrowser>(
                    components, ArchiveManagement::kArchiveBrowserId)
-                   .OpenSlice(slice.Uri, slice.Password, slice.Credentials, opened));
+                   .OpenSlice(backup.Uri, backup.Password, backup.Logon, opened));
     std::shared_ptr<Common::i_dir> volumes;
     CheckSlice(opened->GetView(volumes));
     try {
@@ -104,10 +104,10 @@ std::optional<std::string> GetPanelMetaDataFromDisk(Core::ComponentContainer& co
 
 // That of the machine is data of its own in the backup; a file of that name may be a customer's.
 std::string ReadPanelMetaDataFromSession(Core::ComponentContainer& components,
-                                         const SliceParams& slice,
+                                         const OpenedBackup& backup,
                                          const std::shared_ptr<Canceller>& canceller) {
-    const auto& [user_name, password] = slice.Credentials;
-    HostdeckBackup::CPanelRestoreSession session(slice.Uri, slice.Password, {user_name, password},
+    const auto& [user_name, password] = backup.Logon;
+    HostdeckBackup::CPanelRestoreSession session(backup.Uri, backup.Password, {user_name, password},
                                                  components, canceller);
     if (const Error error = session.Open()) throw ExplainToPanel(error);
     return Common::Utf8FromUtf16(session.ReadPanelMetadata());
@@ -123,17 +123,13 @@ void HostdeckAddon::GetPanelMetaData(const JsonRpcRequest& request,
         u"Hostdeck: GetPanelMetaData pit={0} id={1} container={2} sliceURI={3} resource={4}", point,
         request.GetId(), resource.Name, HideSecretsInUris(options.Uri), resource.InstanceId);
 
-    auto slices = FindSlices(resource, request.GetParams(), Messages::SliceAtTimeNotFound);
     std::optional<std::string> metadata;
-    UseFirst(slices, [&](SliceParams& slice) {
-        if (slice.IsByTime && !IsKnownLocation(slice.Uri))
-            throw HostdeckError(kSliceNotFound,
-                                Error(Messages::SliceUnsupported, HideSecretsInUris(slice.Uri)));
-        OpenSlice(resource, slice);
-        metadata = resource.IsContainer
-                       ? GetPanelMetaDataFromDisk(components_, slice)
-                       : ReadPanelMetaDataFromSession(components_, slice, canceller_);
-    });
+    const auto read = [&](const OpenedBackup& backup) {
+        metadata = backup.HasOneOwner
+                       ? GetPanelMetaDataFromDisk(components_, backup)
+                       : ReadPanelMetaDataFromSession(components_, backup, canceller_);
+    };
+    backups_.Use(resource, request.GetParams(), BackupUse::Read, read);
     TraceTextAtLevel1(u"Hostdeck: GetPanelMetaData: {0} bytes", metadata ? metadata->size() : 0);
     if (metadata) response.SetMetadata(*metadata);
 }

@@ -15,9 +15,9 @@ constexpr char kDrafts[] = "api/xqv/recovery/plan_drafts";
 
 Json::Value MakeRecoveryDraftJson(const RecoverRequest& request) {
     Json::Value draft;
-    if (request.IsContainer) draft["recoveryType"] = "vm";
+    if (request.Resource.IsContainer) draft["recoveryType"] = "vm";
     draft["backupId"] = request.BackupId;
-    draft["machineId"] = request.ResourceId;
+    draft["machineId"] = request.Resource.Id;
     return draft;
 }
 
@@ -30,11 +30,11 @@ HostdeckError TransportLayer::Recover(const RecoverRequest& request) {
     if (result.HasError()) return result;
 
     const std::string path = std::string(kDrafts) + '/' + draft;
-    if (request.IsContainer) {
+    if (request.Resource.IsContainer) {
         result = PutJson(path + "/options", GetValueFromFile("hostdeck_recovery_options.json"));
         if (result.HasError()) return result;
         Json::Value destination;
-        destination["destinationKey"] = request.ResourceId;
+        destination["destinationKey"] = request.Resource.Id;
         result = PutJson(path + "/vm_destination_existing", destination);
         if (result.HasError()) return result;
     }
@@ -45,10 +45,10 @@ HostdeckError TransportLayer::Recover(const RecoverRequest& request) {
     if (!plan.IsSuccess()) return plan.GetResult();
     Json::Value operation;
     operation["planId"] = ToText(plan["PlanID"]);
-    operation["machineId"] = request.ResourceId;
+    operation["machineId"] = request.Resource.Id;
     TraceTextAtLevel1(u"Hostdeck: TransportLayer::Recover: Plan id = {0}",
                       operation["planId"].asString());
-    return PostOnce("api/xqv/recovery/plan_operations/run?machineId=" + request.ResourceId,
+    return PostOnce("api/xqv/recovery/plan_operations/run?machineId=" + request.Resource.Id,
                     operation)
         .GetResult();
 }
@@ -58,7 +58,7 @@ HostdeckError TransportLayer::Recover(const RecoverRequest& request) {
 HostdeckError TransportLayer::CreateRecoveryPlanDraft(const RecoverRequest& request,
                                                       std::string& draft_id) {
     std::string path = kDrafts;
-    if (!request.IsContainer) path += "?machineId=" + request.ResourceId;
+    if (!request.Resource.IsContainer) path += "?machineId=" + request.Resource.Id;
     for (int tries = 1;; ++tries) {
         const RestResponse response = Post(path, MakeRecoveryDraftJson(request));
         HostdeckError stored;
@@ -83,12 +83,12 @@ HostdeckError TransportLayer::SetResourceCredentials(const RecoverRequest& reque
     credentials["address"] = ToText(GetMember(context, "resourceAddress"));
     credentials["category"] = ToText(GetMember(context, "resourceType"));
     credentials["password"] = Common::Utf8FromUtf16(password);
-    credentials["machineId"] = request.ResourceId;
+    credentials["machineId"] = request.Resource.Id;
     if (request.StorageUser.empty())
         credentials["ignoreUserName"] = "1";
     else
         credentials["userName"] = Common::Utf8FromUtf16(request.StorageUser);
-    return Post("api/xqv/user_profiles/current/credentials?machineId=" + request.ResourceId,
+    return Post("api/xqv/user_profiles/current/credentials?machineId=" + request.Resource.Id,
                 credentials)
         .GetResult();
 }

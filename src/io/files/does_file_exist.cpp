@@ -13,13 +13,15 @@ namespace VizOdiziv {
 using Common::Error;
 using Common::String;
 
+namespace {
+
+// Whether a directory says with this error that it has no such entry. The end of a file beneath is
+// why it can't tell.
 bool IsNotFound(const Error& error) {
-    return error.FindByCode(Messages::FileNotFound.code) ||
-           error.FindByCode(Messages::EndOfFile.code) ||
+    return error.GetCode() == Messages::EndOfFile.code ||
+           error.FindByCode(Messages::FileNotFound.code) ||
            error.FindByCode(Common::kPosixErrorCode).GetNumberParameter("code") == ENOENT;
 }
-
-namespace {
 
 // Judges what the directory gave when it was asked for an iterator.
 bool IsFound(Common::i_dir::iterator* entry, Common::i_dir& directory, Common::Here here = {}) {

@@ -5,9 +5,6 @@
 // Whether an entry is there. Only a missing one gives false: one that can't be examined throws.
 namespace VizOdiziv {
 
-// Whether a directory says with this error that it has no such entry.
-bool IsNotFound(const Common::Error& error);
-
 // Gives the entry of that name, standing on it, or none when there is none. A symbolic link counts
 // by itself, wherever it leads: following it is not supported. Throws CannotFindFile.
 std::unique_ptr<Common::i_dir::iterator> FindFileObject(Common::i_dir& directory,

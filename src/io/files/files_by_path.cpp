@@ -6,7 +6,6 @@
 #include "core/common/exception.h"
 #include "core/file/file_checks.h"
 #include "core/text/string_utils.h"
-#include "io/files/does_file_exist.h"
 #include "io/files/messages.h"
 
 namespace FileSystem {
@@ -32,12 +31,15 @@ Names SplitPath(const String& path) {
     return names;
 }
 
-// Null when there is none.
+// Null when there is none. What lies beneath the error is no matter: the backup's own files may end
+// too early, or be missing.
 std::unique_ptr<i_dir::iterator> FindEntry(i_dir& directory, const String& name) {
     auto entry = directory.GetIterator(name);
     const Common::Error error = entry ? entry->TakeError() : directory.TakeError();
-    if (!VizOdiziv::IsNotFound(error)) Common::ThrowIfError(error);
-    return error ? nullptr : std::move(entry);
+    const uint32_t code = error.GetCode();
+    if (code == Messages::FileNotFound.code || code == Messages::EndOfFile.code) return nullptr;
+    Common::ThrowIfError(error);
+    return entry;
 }
 
 class ArchivedItemsIterator final : public Iterator {

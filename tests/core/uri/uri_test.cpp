@@ -53,6 +53,7 @@ TEST(Uri, ReadsPathsAndUrisAndWritesThemAgain) {
         {u"FTP://u:p#w@h/a b#c;%41?d", u"ftp|h|-|/a b#c;A|d|", u"ftp://u@h/a%20b%23c%3bA?d"},
         {u"smb://h/[a]", u"smb|h|-|/[a]||", u"smb://h/%5ba%5d"},
         {u"smb://CORP\\u:p\\w@h/a@b", u"smb|h|-|/a@b||", u"smb://CORP%5cu@h/a%40b"},
+        {u"smb://h\\a\\b@c/d", u"smb|h|-|\\a\\b@c/d||", u"smb://h\\a\\b%40c/d"},
     };
     for (const auto& c : cases) {
         const Uri uri(c.text);

@@ -185,22 +185,37 @@ TEST_F(CatalogueTest, PrefersWhatItsOwnPlanMadeAndCanBeReached) {
                make_slice("7", "/b", ""), make_slice("7", "/c", kOther),
                make_slice("7", "/d", kOwn), make_slice("7", "/e", kOwn)});
     std::string order;
-    for (const auto& row : catalogue_.GetSlicesOfTime(resource_, 7))
-        order += Common::Utf8FromUtf16(row[".Attributes.ID"].GetValue<Common::String>());
+    for (const FoundBackup& backup : catalogue_.GetBackupsOfTime(resource_, 7))
+        order += Common::Utf8FromUtf16(backup.Archive);
     EXPECT_EQ(order, "/d/etape:2/c/b");
-    EXPECT_TRUE(catalogue_.GetSlicesOfTime(resource_, 8).empty());
+    EXPECT_TRUE(catalogue_.GetBackupsOfTime(resource_, 8).empty());
 }
 
-TEST_F(CatalogueTest, FindsTheInnermostLocation) {
+// Those of one archive may have its id.
+TEST_F(CatalogueTest, TakesABackupThatComesTwiceForOne) {
+    const auto make_slice = [](const char* time, const char* uri) {
+        return R"("^Is": "DMS::Cache::Slice", "Attributes": {"Archive.Type": 2,
+            "Instances": ["A1B2C3D4-1010-4101-8101-000000000101"], "ID": "/a",
+            "CreationTime:i64": )" +
+               std::string(time) + R"(, "SliceUri": ")" + uri + "\"}";
+    };
+    WriteRows({make_slice("5", "/a/1"), make_slice("5", "/a/1"), make_slice("5", "/a/2"),
+               make_slice("5", "/a/1"), make_slice("5", "/a/2"), make_slice("7", "/a/1")});
+    EXPECT_EQ(catalogue_.GetSlicesForResource(resource_).size(), 3u);
+}
+
+TEST_F(CatalogueTest, FindsLocationsFromTheInnermostOutwards) {
     std::vector<std::string> rows;
     for (const char* uri : {"/", "//nas/backups", "smb://NAS/backups/web1", "//nas/backups/web",
                             "smb://nas/backups/"})
         rows.push_back(R"("^Is": "DMS::BackupLocation", "ID.StorageUri": ")" + std::string(uri) +
                        '"');
     WriteRows(rows);
-    EXPECT_EQ(catalogue_.GetStorageUriForSlice(u"//nas/backups/web1/a.qxfx"),
-              u"smb://NAS/backups/web1");
-    EXPECT_EQ(catalogue_.GetStorageUriForSlice(u"//nas/backups/web2/a.qxfx"), u"//nas/backups");
+    const std::vector<Common::String> outer = {u"smb://nas/backups/", u"//nas/backups", u"/"};
+    EXPECT_EQ(catalogue_.GetStorageUrisForSlice(u"//nas/backups/web2/a.qxfx"), outer);
+    std::vector<Common::String> all = outer;
+    all.insert(all.begin(), u"smb://NAS/backups/web1");
+    EXPECT_EQ(catalogue_.GetStorageUrisForSlice(u"//nas/backups/web1/a.qxfx"), all);
 }
 
 // An agent that hands over all objects twice, on many threads.

@@ -1,6 +1,7 @@
 #include "io/files/does_file_exist.h"
 
 #include "core/file/posix_folder.h"
+#include "support/mock_dir.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv {
@@ -45,6 +46,9 @@ TEST_F(DoesExist, ThrowsWhenItCannotTell) {
     EXPECT_EQ(link.GetReason().GetCode(), 0x4000Eu);
 
     EXPECT_EQ(ThrownError([&] { DoesDirectoryExist(*dir_, u"file"); }).GetCode(), 0x15D0130u);
+
+    CutDir cut;
+    EXPECT_EQ(ThrownError([&] { FindFileObject(cut, u"x"); }).GetCode(), 0x15D015Au);
 }
 
 }  // namespace

@@ -1,8 +1,7 @@
 #include "io/files/file_open.h"
 
-#include <gmock/gmock.h>
-
 #include "core/file/posix_folder.h"
+#include "support/mock_dir.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv {
@@ -11,7 +10,7 @@ namespace {
 using namespace Common;
 
 // A directory that opens others by name, but takes no path apart.
-class FlatDir : public i_dir {
+class FlatDir : public MockDir {
 public:
     explicit FlatDir(String name = u"", uint32_t failure = 0x4000E)
         : name_(std::move(name)), failure_(failure) {}
@@ -24,19 +23,6 @@ public:
         return nullptr;
     }
     String GetDirPath() override { return name_; }
-
-    MOCK_METHOD(std::unique_ptr<i_file>, OpenI, (const String&, uint8_t), (override));
-    MOCK_METHOD(std::unique_ptr<i_file>, OpenI, (iterator&, uint8_t), (override));
-    MOCK_METHOD(std::unique_ptr<i_file>, OpenI, (const file_identifier&, uint8_t), (override));
-    MOCK_METHOD(std::unique_ptr<i_dir>, OpenDir, (iterator&), (override));
-    MOCK_METHOD(std::unique_ptr<i_dir>, OpenDir, (const file_identifier&), (override));
-    MOCK_METHOD(std::unique_ptr<iterator>, GetIterator, (), (override));
-    MOCK_METHOD(std::unique_ptr<iterator>, GetIterator, (const String&), (override));
-    MOCK_METHOD(std::unique_ptr<iterator>, GetIterator, (const file_identifier&), (override));
-    MOCK_METHOD(std::unique_ptr<iterator>, GetSelfIterator, (), (override));
-    MOCK_METHOD(Relation, CompareDir, (i_dir&), (override));
-    MOCK_METHOD(int, CompareIdentifiers, (const file_identifier&, const file_identifier&),
-                (override));
 
 private:
     const String name_;

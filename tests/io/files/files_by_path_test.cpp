@@ -4,6 +4,7 @@
 
 #include "core/file/posix_folder.h"
 #include "core/file/read_all_text.h"
+#include "support/mock_dir.h"
 
 namespace FileSystem {
 namespace {
@@ -50,6 +51,8 @@ TEST_F(ArchivedItemsTest, GivesWhatIsThereOnce) {
 
     Shell("ln -s loop loop");  // can't be read
     EXPECT_THROW(CreateArchivedItemsIterator({{u"/home"}}, dir_->OpenDir(u"loop")), Common::Error);
+    EXPECT_THROW(CreateArchivedItemsIterator({{u"/home"}}, std::make_shared<CutDir>()),
+                 Common::Error);
 }
 
 TEST_F(ArchivedItemsTest, FilesStayReadable) {
