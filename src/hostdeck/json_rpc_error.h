@@ -7,7 +7,7 @@
 namespace VizOdiziv::Hostdeck {
 
 // What a request is answered with when it fails. Errors of the management server get their codes in
-// server/rest.cpp, those of the mount tool in requests/mount_tool.cpp.
+// server/rest.cpp, those of the mount tool in requests/mount_output.cpp.
 enum JsonRpcCode : int32_t {
     kSuccess = 0,
     kParseError = -32700,

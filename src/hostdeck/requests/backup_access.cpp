@@ -8,7 +8,7 @@
 #include "hostdeck/json.h"
 #include "hostdeck/locations.h"
 #include "hostdeck/requests/messages.h"
-#include "hostdeck/requests/mount_tool.h"
+#include "hostdeck/requests/mount_output.h"
 #include "hostdeck/settings.h"
 
 namespace VizOdiziv::Hostdeck {
