@@ -66,9 +66,10 @@ bool BackupPlanRequest::UsesPassword() const {
 }
 
 bool BackupPlanRequest::KeepsPassword() const {
-    const Json::Value& password =
-        GetMember(Plan, "options", "archiveProtection", "value", "password");
-    return UsesPassword() && (password.isNull() || password == "");
+    const Json::Value& value = GetMember(Plan, "options", "archiveProtection", "value");
+    const Json::Value& password = GetMember(value, "password");
+    return (UsesPassword() || !HasMember(value, "usePassword")) &&
+           (password.isNull() || password == "");
 }
 
 void BackupInfo::RecordResult(const Common::Error& error) {

@@ -48,7 +48,7 @@ CloudUserInfo ParseCloudUserInfo(const Json::Value& user);
 // A protection plan that is to be created or changed.
 struct BackupPlanRequest {
     bool UsesPassword() const;   // for the archive
-    bool KeepsPassword() const;  // that of the plan: it uses one, and gives none
+    bool KeepsPassword() const;  // that of the plan: it gives none, and doesn't refuse one
     void AppendNameSuffix(const std::string& suffix) { Name += '-' + suffix; }
 
     std::string Name = "hostdeck";

@@ -390,7 +390,7 @@ TEST_F(RequestsTest, PassOverPlansThatAreNotThere) {
     const char kListing[] = R"({"request": "protected_resources", "times": 9, "status": 200,)"
                             R"( "answer": {"data": [)";
     const char kGone[] = R"({"request": "backup/plans/-GONE", "times": 9, "status": 404,)"
-                         R"( "answer": {"error": "There is no plan"}})";
+                         R"( "answer": {"cause": "There is no plan"}})";
     const std::string kOff = R"({"isEnabled": false})";
     provider.Write("server/faults.json",
                    '[' + std::string(kListing) + "{}, {\"planId\": null}]}}]");
@@ -496,6 +496,7 @@ TEST_F(RequestsTest, WaitWhileNobodyKnowsTheSettings) {
     spoil();
     EXPECT_EQ(Ask(provider, kHost, kMethod), std::string("-32603 ") + kUnreadable);
     EXPECT_EQ(count_complaints(), 3) << "with that of the request";
+    Try({{kWithout, "configureBackup", R"({"isEnabled": true})", "{}"}});
     EXPECT_EQ(provider.agent.Stop(SIGTERM), 0);
 }
 
@@ -648,6 +649,7 @@ TEST_F(RequestsTest, KeepPasswords) {
          R"({"pathes":["DATA/mounts/101/1766880000/disk1"]})"},
         {kWithBackups, "configureBackup", kOn + "}}}", "{}"},
         {kWithBackups, "configureBackup", kOn + kShown, "{}"},
+        {kWithBackups, "configureBackup", kOn + R"("archiveProtection": {"value": {}}}}})", "{}"},
         {kWithBackups, "editBackupPlan",
          R"({"panelType": "", "searchByPrePost": false, "plan": {"options": {)" + kShown, "{}"},
         {kWithBackups, "configureBackup", kOff, "{}"},

@@ -52,8 +52,7 @@ Json::Value MakeSections(const BackupPlanRequest& request, bool is_new) {
         is_for_panel ? "hostdeck_application_draft_options.json" : "hostdeck_draft_options.json",
         wanted);
     // Who changes another option keeps his password.
-    if (!is_new && (!HasMember(wanted, "archiveProtection") || request.KeepsPassword()))
-        options.removeMember("archiveProtection");
+    if (!is_new && request.KeepsPassword()) options.removeMember("archiveProtection");
     if (!is_for_panel) return sections;
 
     if (request.PanelType != "cPanel")
@@ -187,7 +186,8 @@ HostdeckError TransportLayer::EditBackupPlan(const HostdeckResource& resource,
         backups.OfOthers = ask_backups_(resource, BackupsOf::Others);
     if (!IsPlanOwn(resource, plan, backups)) return {kPlanNotEdited, Format(Messages::PlanShared)};
     Json::Value sections = request.Plan;
-    if (request.KeepsPassword() && HasPassword(plan))
+    if (HasMember(GetMember(sections, "options"), "archiveProtection") && request.KeepsPassword() &&
+        HasPassword(plan))
         sections["options"].removeMember("archiveProtection");
     result = CheckMarks(sections, plan);
     if (result.HasError()) return result;

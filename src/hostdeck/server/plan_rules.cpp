@@ -13,7 +13,7 @@ using Common::Format;
 
 namespace {
 
-// Who is in a plan besides the resource.
+// Who is in a plan besides the resource. Ids without an "@" are those of groups.
 struct Others {
     bool HasContainers = false;
     bool HasMachines = false;
@@ -31,7 +31,7 @@ Others GetOthers(const HostdeckResource& resource, const Json::Value& plan,
             others.HasContainers = true;
         } else {
             others.HasMachines = true;
-            others.HasHome |= !names(kMachineIdStart) || names(kMachineIdStart + machine + '@');
+            others.HasHome |= !names("@") || names(kMachineIdStart + machine + '@');
         }
     }
     return others;
@@ -160,11 +160,11 @@ std::string PickPlan(const Json::Value& plans, const std::set<std::string>& appl
     std::tuple<bool, std::optional<int64_t>, bool> best;
     for (const Json::Value& plan : plans) {
         const std::string id = GetPlanId(plan);
-        const std::tuple rank(HoldsResource(plan, resource), GetNewest(backups.Own, plan),
-                              NamesPanel(plan));
+        const bool is_inside = HoldsResource(plan, resource);
+        const std::tuple rank(is_inside, GetNewest(backups.Own, plan), NamesPanel(plan));
         const bool is_ours = NamesPanel(plan) || RunsTools(plan);
-        if (!is_ours || !applicable_ids.contains(id) || !MayJoin(resource, plan, backups) ||
-            (!picked.empty() && rank <= best))
+        if (!is_ours || !(is_inside || applicable_ids.contains(id)) ||
+            !MayJoin(resource, plan, backups) || (!picked.empty() && rank <= best))
             continue;
         picked = id;
         best = rank;

@@ -24,12 +24,12 @@ namespace VizOdiziv::Hostdeck {
 using PlanTimes = std::map<std::string, int64_t>;
 enum class BackupsOf { Resource, Others };
 
-// What the agent of this machine knows. A container changes nothing while those of others aren't
-// known.
+// What the agent of this machine knows. A container changes nothing while the backups of others
+// aren't known, and joins no machine while its own isn't.
 struct KnownBackups {
     PlanTimes Own = {};                      // backups of the resource
     std::optional<PlanTimes> OfOthers = {};  // backups with data of anybody else
-    std::string Machine = {};                // its instance id
+    std::string Machine = {};                // its instance id, or empty
 };
 
 enum class Verdict {
@@ -49,8 +49,9 @@ bool IsPlanOwn(const HostdeckResource& resource, const Json::Value& plan,
 // long to read.
 bool DependsOnOthers(const HostdeckResource& resource, const Json::Value& plan);
 
-// Of the applicable plans the one that a resource without a plan takes up: that which made its
-// newest backup, else one that a machine is in. Empty when there is none.
+// The plan to take up for a resource of which the server tells none: one that holds it all the
+// same; else of the applicable ones that which made its newest backup, or one that a machine is in.
+// Empty when there is none.
 std::string PickPlan(const Json::Value& plans, const std::set<std::string>& applicable_ids,
                      const HostdeckResource& resource, const KnownBackups& backups);
 

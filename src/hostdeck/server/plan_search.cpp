@@ -85,9 +85,8 @@ HostdeckError TransportLayer::ReadPlan(const std::string& plan_id, Json::Value& 
     const RestResponse response = Get("api/xqv/backup/plans/" + plan_id);
     if (response.IsSuccess()) plan = response["data"];
     HostdeckError result = response.GetResult();
-    // A proxy answers so while the server restarts, in words of its own.
-    const bool is_servers = HasMember(result.Data, "error") || HasMember(result.Data, "reason");
-    if (result.StatusCode == 404 && is_servers) result.Code = kNoPlan;
+    // A proxy answers so while the server restarts, but with a text.
+    if (result.StatusCode == 404 && result.Data.isObject()) result.Code = kNoPlan;
     return result;
 }
 
@@ -152,8 +151,12 @@ HostdeckError TransportLayer::JoinPlan(const HostdeckResource& resource,
     result = GetApplicablePlans(resource, applicable_ids);
     if (result.IsOk()) result = GetBackupPlansBySubscription(plans);
     if (result.HasError()) return result;
-    const KnownBackups backups{.Own = ask_backups_(resource, BackupsOf::Resource),
-                               .Machine = GetMachineManagerInstanceId().ToString()};
+    KnownBackups backups{.Own = ask_backups_(resource, BackupsOf::Resource)};
+    try {
+        backups.Machine = GetMachineManagerInstanceId().ToString();
+    } catch (const Error& error) {
+        Common::TraceErrorAtLevel4(error);
+    }
     while (!(plan_id = PickPlan(plans, applicable_ids, resource, backups)).empty()) {
         const auto used = UsePlan(resource, plan_id, wanted, backups);
         if (!used) {
@@ -161,7 +164,7 @@ HostdeckError TransportLayer::JoinPlan(const HostdeckResource& resource,
             break;
         }
         if (used->Code != kNoPlan) return *used;
-        applicable_ids.erase(plan_id);  // it is gone, and the server goes on listing it
+        RemovePlan(plans, plan_id);  // it is gone, and the server goes on listing it
     }
     return kNoPlan;
 }

@@ -61,6 +61,7 @@ TEST(PlanRules, TellWhatMayBeDoneToAPlan) {
         {kContainer, {kMachine.Id}, kNone, kNone, kNothing, Keep},
         {kContainer, {kMachine.Id}, kNone, kNone, kKeep1, Leave},
         {kContainer, {kOtherMachine}, kNone, kNone, kNothing, Leave},
+        {kContainer, {"vm.OTHER@SERVER"}, kNone, kNone, kNothing, Leave},
         {kContainer, {kOther.Id}, kNone, kNone, kNothing, Leave},
         {kContainer, {kGroup}, kNone, kNone, kNothing, Keep},
         {kContainer, {}, kNone, kNone, kNothing, Leave},
@@ -145,6 +146,7 @@ TEST(PlanRules, LetNobodyEditWhatOthersUse) {
 
 // "far" is that of another server, and "foreign" none of the add-on's.
 TEST(PlanRules, PickThePlanToTakeUp) {
+    const HostdeckResource kNewMachine = MakeHostResource({}, {});
     Json::Value plans(Json::arrayValue);
     plans.append(MakePlan("far", {kOtherMachine}));
     plans.append(MakePlan("old", {}));
@@ -162,9 +164,10 @@ TEST(PlanRules, PickThePlanToTakeUp) {
         {kContainer, {}, {"FAR", "OLD", "NEW", "FOREIGN"}, ""},
         {kContainer, {{"OLD", 5}, {"archive-new.qxfx", 6}}, {"OLD", "NEW", "HOME"}, "NEW"},
         {kContainer, {{"OLD", 5}, {"archive-old.qxfx", 7}, {"NEW", 6}}, {"OLD", "NEW"}, "OLD"},
-        {kMachine, {{"OLD", 5}, {"NEW", 6}}, {"FAR", "OLD", "NEW"}, "NEW"},
-        {kMachine, {{"OLD", 5}, {"archive-new.qxfx", 6}}, {"FAR", "OLD", "NEW"}, "OLD"},
-        {kMachine, {}, {"FAR", "OLD", "NEW"}, "FAR"},
+        {kNewMachine, {{"OLD", 5}, {"NEW", 6}}, {"FAR", "OLD", "NEW"}, "NEW"},
+        {kNewMachine, {{"OLD", 5}, {"archive-new.qxfx", 6}}, {"FAR", "OLD", "NEW"}, "OLD"},
+        {kNewMachine, {}, {"FAR", "OLD", "NEW"}, "FAR"},
+        {kMachine, {{"NEW", 6}}, {"NEW"}, "HOME"},  // it is there already
     };
     for (const auto& c : cases)
         EXPECT_EQ(PickPlan(plans, c.applicable_ids, c.resource, {c.own, {}, kMachineId}), c.picked)
