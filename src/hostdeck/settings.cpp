@@ -49,7 +49,13 @@ template <class Default>
 bool UpdateSwitch(std::atomic<bool>& is_on, const char16_t* name, Default get_default) {
     const String key = GetSettingsKey(u"Hostdeck");
     String text;
-    const Error error = GetKey(key, name, text);
+    Error error = GetKey(key, name, text);
+    if (error.GetCode() == Messages::SubkeyNotFound.code) {
+        // Some editors put a new file in the place of the old one, and for a moment there is none.
+        // Defaults that are written just then would be all that is left of the settings.
+        Common::Sleep(2000);
+        error = GetKey(key, name, text);
+    }
     if (!error) {
         is_on = text == u"Yes";
         return true;

@@ -8,7 +8,7 @@
 namespace RemotingUtils {
 
 // Keeps transfers to a limit by the pause before each of them. What they leave unused is not made
-// up for later. Any thread may call; transfers of several threads share the limit.
+// up for later. For one thread at a time.
 //
 //     Sleep(limiter.Throttle());
 //     limiter.BeginTransfer();
@@ -17,7 +17,7 @@ namespace RemotingUtils {
 class SpeedLimitator {
 public:
     virtual void BeginTransfer() = 0;
-    virtual void EndTransfer(uint64_t bytes) = 0;  // by the thread that began it
+    virtual void EndTransfer(uint64_t bytes) = 0;
 
     // Above 0: bytes per second. Below 0: minus the percentage, 1 to 99, of the speed that the
     // transfers themselves reach. 0, as at the start: no limit.

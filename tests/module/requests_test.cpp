@@ -554,7 +554,7 @@ TEST_F(RequestsTest, OfContainersWaitForTheirTools) {
     Try({{kWithBackups, "getInstanceInfo", "{}", R"({"id":"A1B2C3D4-1010)"}});
 }
 
-// Editors empty a file before they write it.
+// Editors empty a file before they write it, or put a new one in its place.
 TEST_F(RequestsTest, LeaveTheSettingsToTheirEditor) {
     const std::string settings = provider.ReadText("etc/Tessarine.config");
     const std::string path = provider.Path("etc/Tessarine.config");
@@ -567,6 +567,13 @@ TEST_F(RequestsTest, LeaveTheSettingsToTheirEditor) {
     editor.close();
     std::this_thread::sleep_for(std::chrono::seconds(2));
     EXPECT_EQ(provider.ReadText("etc/Tessarine.config"), settings);
+
+    std::filesystem::rename(path, path + "~");
+    while (provider.ReadText("agent.log").find("Can not read value") == std::string::npos)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_FALSE(std::filesystem::exists(path));
+    std::filesystem::rename(path + "~", path);
 }
 
 // Their addresses may name the user, and tell his password. One location lies in another.

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <thread>
-
 namespace RemotingUtils {
 namespace {
 
@@ -46,17 +44,6 @@ TEST_F(SpeedLimit, MakesUpForNoTimeThatWasNotUsed) {
     EXPECT_EQ(limiter->Throttle(), 990ms);
     Transfer(1000, 10ms);
     EXPECT_EQ(limiter->Throttle(), 1980ms) << "began too soon";
-}
-
-TEST_F(SpeedLimit, IsSharedByThreads) {
-    for (const auto& [limit, pause] : {std::pair(1000, 1990ms), std::pair(-10, 90ms)}) {
-        limiter->SetSpeedLimit(limit);
-        limiter->BeginTransfer();
-        std::thread([&] { Transfer(1000, 10ms); }).join();
-        limiter->EndTransfer(1000);
-        EXPECT_EQ(limiter->Throttle(), pause);
-        now += pause;
-    }
 }
 
 }  // namespace

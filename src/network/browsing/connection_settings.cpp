@@ -9,7 +9,6 @@
 #include "core/registry/registry.h"
 #include "core/text/number_text.h"
 #include "core/text/string_utils.h"
-#include "core/threads/thread.h"
 #include "network/browsing/messages.h"
 
 namespace Network {
