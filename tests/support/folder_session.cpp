@@ -399,7 +399,7 @@ void RestoreFolder(ArchiveSession& session, int64_t backup_time, const fs::path&
         const PropertyTree properties = ReadItemProperties(*item, kFileRank);
         const auto mode = GetTreeProperty<uint32_t>(properties, "Mode");
         if (S_ISDIR(mode)) {
-            if (fs::is_symlink(file)) fs::remove(file);  // it may lead anywhere
+            if (!fs::is_directory(fs::symlink_status(file))) fs::remove(file);
             fs::create_directory(file);
         } else if (S_ISLNK(mode)) {
             const String target = GetTreeProperty<String>(properties, "Target");

@@ -177,7 +177,7 @@ public:
     }
     uint64_t GetIdentifier() override {
         const std::lock_guard lock(streams_->mutex_);
-        return streams_->Find(name_)->identifier;
+        return streams_->TellIdentifier(streams_->Find(name_)->identifier);
     }
     String GetName() override { return name_; }
     uint64_t GetSize() override {

@@ -9,6 +9,7 @@
 #include "core/common/tracing.h"
 #include "core/file/directory_tree.h"
 #include "core/file/file_checks.h"
+#include "core/threads/thread.h"
 #include "io/files/file_delegate.h"
 
 namespace VizOdiziv {
@@ -21,6 +22,13 @@ using Common::String;
 
 constexpr uint32_t kStreamMode = 0;  // of the location: the stream by its own name
 
+// A number of the stream, or 0 where its location can't tell one.
+uint64_t TryGetIdentifier(BackupStream& stream) {
+    uint64_t identifier = 0;
+    Common::TraceExceptionOf([&] { identifier = stream.GetIdentifier(); });
+    return identifier;
+}
+
 // A stream that is written. Another machine may not see our lock, or may have got it while this one
 // slept. Its backups would be overwritten here, or ours lie in a file that it has replaced.
 class WrittenStream final : public RioFileDelegate {
@@ -32,7 +40,7 @@ public:
           accessor_(std::move(accessor)),
           name_(name),
           identifier_(identifier),
-          size_(Common::GetFileSize(*this)) {}
+          size_(identifier ? Common::GetFileSize(*this) : 0) {}
 
     void Write(const void* buffer, size_t size, size_t& count) override {
         count = 0;
@@ -51,7 +59,10 @@ public:
     }
     void Flush() override {
         RioFileDelegate::Flush();
-        if (IsUnchanged()) Common::KeepErrorOf(*this, [this] { CheckName(); });
+        if (!IsUnchanged()) return;
+        bool has_name = true;  // also where the location fails to tell: all is written
+        Common::TraceExceptionOf([&] { has_name = HasName(); });
+        if (!has_name) SetError(Error(Messages::ArchiveLocked));
     }
 
 private:
@@ -59,18 +70,24 @@ private:
         if (GetSize() != size_ && IsOk()) SetError(Error(Messages::ArchiveLocked));
         return IsOk();
     }
-    void CheckName() {
-        const auto stream = FindStream(*accessor_, name_);
-        const auto identifier = stream ? std::optional(stream->GetIdentifier()) : std::nullopt;
-        if (!identifier_) identifier_ = identifier;
-        const bool is_there = identifier || size_ == 0;  // an empty one may have no name yet
-        if (identifier != identifier_ || !is_there) throw Error(Messages::ArchiveLocked);
+    bool HasName() {
+        auto stream = FindStream(*accessor_, name_);
+        if (!stream && identifier_) {  // shares overlook a file for a moment
+            Common::Sleep(1000);
+            stream = FindStream(*accessor_, name_);
+        }
+        if (!stream) return !identifier_;  // some get their names only when they are closed
+        const uint64_t identifier = TryGetIdentifier(*stream);
+        // The numbers of some locations don't last, and the sizes of others lag behind.
+        if (identifier_ && identifier != identifier_ && stream->GetSize() != size_) return false;
+        identifier_ = identifier;
+        return true;
     }
 
     const std::shared_ptr<BackupStreamAccessor> accessor_;
     const String name_;
-    std::optional<uint64_t> identifier_;
-    uint64_t size_;  // as we left it
+    std::optional<uint64_t> identifier_;  // once it was there under its name
+    uint64_t size_;                       // as we left it
 };
 
 class RawStreamArchivePlace final : public SimpleArchivePlaceBase {
@@ -119,7 +136,7 @@ public:
     std::shared_ptr<rio_file> OpenForReadWrite(const String& name, uint32_t flags) override {
         EnsureWritable();
         const auto stream = Get(accessor_).OpenStream(name, kStreamMode);
-        const uint64_t identifier = stream->GetIdentifier();
+        const uint64_t identifier = TryGetIdentifier(*stream);
         return Watch(stream->OpenForWrite(), name, flags, identifier);
     }
 

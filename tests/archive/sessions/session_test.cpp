@@ -152,7 +152,7 @@ TEST_P(SessionTest, BringsFoldersBack) {
 
 TEST_P(SessionTest, RestoresOverWhatIsThere) {
     for (const char* name : {"file", "other file"}) WriteSource(name, 100);
-    fs::create_directory(source_ / "folder");
+    for (const char* name : {"folder", "other folder"}) fs::create_directory(source_ / name);
     WriteSource("folder/file", 100);
     fs::create_symlink("folder", source_ / "link");
     BackUp({.Time = 1});
@@ -162,7 +162,8 @@ TEST_P(SessionTest, RestoresOverWhatIsThere) {
     fs::create_directories(outside);
     fs::create_symlink(outside, target / "folder");
     fs::create_symlink("nowhere", target / "file");
-    ASSERT_EQ(mkfifo((target / "other file").c_str(), 0600), 0);
+    for (const char* name : {"other file", "other folder"})
+        ASSERT_EQ(mkfifo((target / name).c_str(), 0600), 0);
     for (int i = 0; i != 2; ++i) {
         RestoreFolder(*Open(MODE_READ), 1, target);
         EXPECT_EQ(Compare(source_, target), "");

@@ -447,6 +447,39 @@ TEST_F(Archive2Storage, HarmsNoBackupOfOthersOnceItsLockIsLost) {
     EXPECT_EQ(Describe(), DescribeBackups(std::vector{MakeBackup(10), empty}));
 }
 
+// Who can't be sure that a file is still his must not lose his backups by it.
+TEST_F(Archive2Storage, BacksUpWhereLocationsTellLittleOfTheirFiles) {
+    uint64_t questions = 0;
+    const std::function<uint64_t(uint64_t)> tell_identifier[] = {
+        [](uint64_t) { return 0; },
+        [&](uint64_t) { return ++questions; },
+        [](uint64_t) -> uint64_t { throw Error(Messages::NotSupported); },
+    };
+    for (const auto& tell : tell_identifier) {
+        memory_ = std::make_shared<MemoryStreams>();
+        streams_ = memory_;
+        memory_->TellIdentifier = tell;
+        // New files have no names until they are closed.
+        memory_->OnCall = [](const std::string& call) {
+            if (call.starts_with("OpenStream")) throw Error(Messages::FileNotFound);
+        };
+        ASSERT_FALSE(Backup(1));
+        // Others are overlooked, or can't be asked about.
+        for (const auto& text : {Messages::FileNotFound, Messages::CannotOpenFile}) {
+            memory_->OnCall = [&, is_flushed = false, is_over = false](const auto& call) mutable {
+                is_flushed |= call.starts_with("Flush");
+                if (is_flushed && call.starts_with("OpenStream") && !std::exchange(is_over, true))
+                    throw Error(text);
+            };
+            ASSERT_FALSE(Backup(text.code));
+        }
+        memory_->OnCall = nullptr;
+        ASSERT_FALSE(Delete({1}));
+        EXPECT_EQ(Describe(), DescribeBackups(BackupTimes{Messages::FileNotFound.code,
+                                                          Messages::CannotOpenFile.code}));
+    }
+}
+
 TEST_F(Archive2Storage, WaitsForTheDiskAsOftenHoweverManyBackupsStay) {
     std::vector<int> flushes;
     for (const int64_t first : {1, 11}) {
