@@ -110,9 +110,10 @@ uint64_t RemoteBlobs::OpenExpected(uint64_t view, const BlobName& name) {
     executor_.Finish(*blob.Calls);
 
     lock.lock();
+    if (is_stopped_) return 0;  // the calls may still be under way
     is_small_ = blob.Data->IsWhole;
     const uint64_t handle = blob.Data->Handle;
-    if (handle == 0 || is_stopped_) return 0;
+    if (handle == 0) return 0;
     opened_[handle] = blob.Data;
     return handle;
 }

@@ -292,7 +292,8 @@ public:
         WaitFor(series.Ended, [&] { return series.HasEnded; });
     }
     void FinishAll() override {
-        WaitFor(all_ended_, [this] { return series_.empty(); });
+        WaitFor(
+            all_ended_, [this] { return series_.empty(); }, GetEnd(settings_.ConnectionTimeout));
     }
     Clock::time_point GetConnectionTime() const override {
         const auto link = GetLink();
@@ -329,15 +330,17 @@ private:
         }
     }
 
-    // For what series bring about.
+    // For what series bring about, until `latest` or a cancel: then it is of no use any more.
     template <class Condition>
-    void WaitFor(std::condition_variable& changed, const Condition& condition) {
+    void WaitFor(std::condition_variable& changed, const Condition& condition,
+                 Clock::time_point latest = kNever) {
+        const auto is_over = [&] { return condition() || waits_->IsCancelled(); };
         {
             const std::lock_guard lock(waits_->Mutex);
-            if (condition()) return;
+            if (is_over()) return;
         }
-        KeepTrying([&](Link& link, Clock::time_point end) {
-            return link.WaitFor(changed, condition, end);
+        KeepTrying([&](Link& link, Clock::time_point) {
+            return link.WaitFor(changed, is_over, latest) || Clock::now() >= latest;
         });
     }
 
@@ -384,7 +387,7 @@ private:
             : executor_(executor), waits_(executor.waits_), series_(series) {}
 
         void OnReply(Connection&, uint64_t, Packet reply) override {
-            const auto series = series_.lock();
+            auto series = series_.lock();
             {
                 const std::lock_guard lock(waits_->Mutex);
                 if (waits_->IsClosed || !series || series->Delivery.get() != this) return;
@@ -392,6 +395,7 @@ private:
                 ++waits_->Continuing;
             }
             Common::TraceExceptionOf([&] { executor_.Continue(series, reply); });
+            series = nullptr;  // what its last owner frees uses the executor, too
             const std::lock_guard lock(waits_->Mutex);
             if (--waits_->Continuing == 0) waits_->NobodyContinues.notify_all();
         }

@@ -40,7 +40,8 @@ public:
     // all that is open over there.
     virtual std::shared_ptr<CallSeries> Start(RecordBytes call, NextCall next = {}) = 0;
 
-    // Waits for the end of those calls, or of all that have begun, and connects as Execute does.
+    // Waits for the end of those calls, or for a cancel, and connects as Execute does. For all that
+    // have begun it waits no longer than the time-out: an agent may never answer some of them.
     virtual void Finish(CallSeries& calls) = 0;
     virtual void FinishAll() = 0;
 

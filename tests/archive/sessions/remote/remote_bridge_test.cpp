@@ -507,6 +507,33 @@ TEST_F(RemoteFilesTest, FailAsTheyDoWhenTheyAreAskedFor) {
         EXPECT_EQ(ThrownError(call).GetCode(), Messages::Canceled.code);
 }
 
+TEST_F(RemoteFilesTest, AreNotWaitedForAfterACancel) {
+    settings_.ConnectionTimeout = 10min;
+    const auto bridge = OpenBridge();
+    const auto files = ListFiles(bridge);
+    std::promise<void> answers;
+    std::atomic<bool> is_silent = false;
+    std::atomic<int> opened = 0;
+    archive_->OnCall = [&, count = archive_->OnCall,
+                        answer = answers.get_future().share()](const std::string& call) {
+        count(call);
+        if (!call.starts_with("OpenBlob") || ++opened == 1) return;
+        is_silent = true;  // to what is opened ahead
+        answer.wait();
+    };
+    auto reading = std::async(std::launch::async, [&] {
+        return ThrownError([&] {
+            for (size_t i = 0; i < kFiles; ++i) ReadWhole(files, i);
+        });
+    });
+    while (!is_silent) std::this_thread::yield();
+    is_cancelled_ = true;
+    bridge->Cancel();
+    EXPECT_EQ(reading.wait_for(20s), std::future_status::ready);
+    answers.set_value();
+    EXPECT_EQ(reading.get().GetCode(), Messages::Canceled.code);
+}
+
 // What applications do. They call `step` between their other calls.
 using Step = std::function<void()>;
 using Work = void(ArchiveSession& session, const Step& step);
@@ -833,6 +860,22 @@ TEST_F(RemoteBridgeTest, LetsGoOfViewsAndBlobsWhileTheAgentIsBusy) {
     EXPECT_THAT(calls,
                 testing::UnorderedElementsAre("Check", "CloseBlob 1", "CloseView 1", "Close 1"));
     EXPECT_EQ(calls.back(), "Close 1");
+}
+
+TEST_F(RemoteBridgeTest, EndsThoughTheAgentNeverAnswersAClose) {
+    TryInTime(1s, [&] {
+        const auto bridge = OpenBridge();
+        std::promise<void> answers;
+        archive_->OnCall = [answer = answers.get_future().share()](const std::string& call) {
+            if (call == "CloseBlob 1") answer.wait();
+        };
+        bridge->CloseBlob(1);
+        auto ending = std::async(std::launch::async, [&] { bridge->Close(true); });
+        const bool has_ended = ending.wait_for(5s) == std::future_status::ready;
+        answers.set_value();
+        ending.get();
+        return has_ended;
+    });
 }
 
 // A thread that still logs on while the process ends would use what has gone.
