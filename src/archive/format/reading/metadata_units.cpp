@@ -40,7 +40,9 @@ bool MetadataStreamProducer::FindMore() {
     } else if (manager_.GetBlockTypeAt(unit.offset) == BLOCK_TYPE_REVERT) {
         Revert();
     } else {
-        TakeEndless();
+        // Those that unpack whole count, and the others are damaged.
+        units_.insert(units_.end(), endless_.begin(), endless_.end());
+        endless_.clear();
         units_.push_back(unit);
         is_reverted_ = false;
     }
@@ -77,18 +79,8 @@ void MetadataStreamProducer::FinishEnd() {
         ++end_.revert_count;
         if (!IsDamaged(units_.back())) units_.pop_back();
     }
-    if (endless_.empty()) return;
-    const uint64_t last = endless_.back().offset;
-    if (manager_.GetBlockTypeAt(last) == BLOCK_TYPE_METADATA &&
-        manager_.VerifyUnit(last, CHECK_DATA))
-        return TakeEndless();
-    ++end_.revert_count;
-    endless_.clear();
-}
-
-// Those that unpack whole count, and the others are damaged.
-void MetadataStreamProducer::TakeEndless() {
-    units_.insert(units_.end(), endless_.begin(), endless_.end());
+    // Whole or not: what nobody has seen so far must not come back once the file is longer.
+    if (!endless_.empty()) ++end_.revert_count;
     endless_.clear();
 }
 

@@ -36,7 +36,6 @@ private:
     bool FindLostUnit(uint64_t start, uint64_t end);
     void Revert();
     void FinishEnd();
-    void TakeEndless();
     bool IsDamaged(const Unit& unit);
 
     InputStreamManager& manager_;

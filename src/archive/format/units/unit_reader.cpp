@@ -1,6 +1,7 @@
 #include "archive/format/units/unit_reader.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "archive/format/messages.h"
@@ -39,11 +40,13 @@ bool IsSound(const UnitInfoSource& source) {
     return records.size > 0 && records.manager->VerifyUnit(records.position.unit_offset, CHECK_ALL);
 }
 
-bool IsEndWord(const uint8_t* bytes, const UnitHeader& header) {
+// A crash takes more than one bit of it.
+bool IsEndWord(const uint8_t* bytes, const UnitHeader& header, int most_wrong_bits) {
     uint32_t word;
     std::memcpy(&word, bytes, sizeof word);
-    return GetBlockType(word) == BLOCK_TYPE_END &&
-           GetPackedSize(word) == header.GetUnitSize() - header.size;
+    const uint32_t expected = PackSizeAndType(BLOCK_TYPE_END, GetCompressionTypeOfWord(word),
+                                              header.GetUnitSize() - header.size);
+    return std::popcount(word ^ expected) <= most_wrong_bits;
 }
 
 // Whether neither the word nor the length of a unit stands there, as where its space was freed.
@@ -289,7 +292,7 @@ void InputStreamManager::Load(InputCompressionUnit& unit) {
     auto bytes = std::make_unique_for_overwrite<uint8_t[]>(unit_size);
     size_t read = ReadFile(unit.offset, bytes.get(), unit_size);
     const bool is_cut = read < unit_size;
-    unit.has_end = !is_cut && IsEndWord(&bytes[unit_size - kWordSize], unit.header);
+    unit.has_end = !is_cut && IsEndWord(&bytes[unit_size - kWordSize], unit.header, is_metadata_);
     // A cut data file is continued behind its last listed unit, so a hole may have taken the end of
     // this one, and may be cut in turn. Other damage leaves some of the end word.
     if (!is_metadata_ && version_ >= kExtendedHeaderVersion) {
@@ -356,7 +359,8 @@ bool InputStreamManager::HasEnd(InputCompressionUnit& unit) {
     if (unit.is_loaded || unit.has_end) return unit.has_end;
     uint8_t word[kWordSize];
     const uint64_t offset = unit.offset + unit.header.GetUnitSize() - kWordSize;
-    if (ReadFile(offset, word, kWordSize) == kWordSize && IsEndWord(word, unit.header))
+    if (ReadFile(offset, word, kWordSize) == kWordSize &&
+        IsEndWord(word, unit.header, is_metadata_))
         unit.has_end = true;
     return unit.has_end;
 }
@@ -366,7 +370,7 @@ bool InputStreamManager::Passes(InputCompressionUnit& unit, UnitCheck check) {
     if (check == CHECK_END) return HasEnd(unit);
     if (!unit.is_beginning_sound) return false;
     Load(unit);
-    return unit.is_whole && (unit.has_end || check == CHECK_DATA);
+    return unit.is_whole && unit.has_end;
 }
 
 bool InputStreamManager::VerifyUnit(uint64_t offset, UnitCheck check) {
@@ -423,9 +427,11 @@ bool InputStreamManager::HasLostPage(uint64_t start, uint64_t end) {
     for (uint64_t next; start < end; start = next) {
         next = std::min(end, RoundUp(start + 1, kPage));
         const size_t size = ReadFile(start, bytes.data(), next - start);
-        // Zeros, or what a key makes of them: the same block again and again, behind the first.
-        if (size >= kLeastSize && std::equal(bytes.begin() + 2 * kCipherBlock, bytes.begin() + size,
-                                             bytes.begin() + kCipherBlock))
+        // Zeros, or what a key makes of them: the same block again and again, behind the first. A
+        // unit may begin so near to the end of a page that nothing tells.
+        if (size < kLeastSize ? next < end
+                              : std::equal(bytes.begin() + 2 * kCipherBlock, bytes.begin() + size,
+                                           bytes.begin() + kCipherBlock))
             return true;
     }
     return false;

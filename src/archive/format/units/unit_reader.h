@@ -30,7 +30,6 @@ enum UnitCheck : uint32_t {
     CHECK_BEGINNING = 0,  // its first bytes can be unpacked
     CHECK_END = 1,        // its end word stands where it must
     CHECK_ALL = 2,        // that, and all of it can be unpacked; its checksum holds
-    CHECK_DATA = 3,       // the same of a unit that may have lost its end word
 };
 
 // Bytes in the unpacked data of a unit, to be read when they are needed.

@@ -360,7 +360,10 @@ void CheckAppend(MetadataFile& file, u64 id) {
         const Opened archive(file);
         const MetadataEnd end = archive.preloader.GetMetadataEnd();
         ASSERT_GE(end.offset, file.bytes.size());
-        file.bytes.resize(end.offset, 1);
+        file.bytes.resize(end.offset, '\xFF');
+        if (archive.total) {  // nothing comes back if the writer is killed now
+            ASSERT_EQ(Opened(file).GetChildIds(0), archive.GetChildIds(0));
+        }
         for (u32 i = 0; i < end.revert_count; ++i)
             file.Add(BLOCK_TYPE_REVERT, MakePiece(""), COMPRESSION_STORED);
         if (archive.result == SF_BROKEN)
@@ -409,6 +412,11 @@ TEST(SessionLoading, PagesThatAPowerCutTookAreNoDamage) {
         EXPECT_FALSE(archive.preloader.GetMetadataEnd().is_damaged);
         EXPECT_EQ(archive.GetChildIds(0), (Ids{1, 3}));
     }
+
+    // In encrypted files a unit can have 16 bytes of its first page.
+    Common::buf_ifile file(noise.data(), noise.size());
+    EXPECT_TRUE(InputStreamManager(file, true, 0).HasLostPage(kPage - 16, 2 * kPage));
+    EXPECT_FALSE(InputStreamManager(file, true, 0).HasLostPage(kPage - 128, 2 * kPage));
 }
 
 TEST(SessionLoading, ADamagedLastUnitHarmsNoOther) {

@@ -132,7 +132,7 @@ TEST(InputStreamManager, ChecksWhatTheVersionOfTheArchiveAsksFor) {
     for (const auto& c : cases) {
         UnitFile file(128);
         file.Add(BLOCK_TYPE_METADATA, "text", COMPRESSION_ZLIB, c.written);
-        if (!c.has_end) ++file.bytes.back();
+        if (!c.has_end) file.bytes.back() = '\xFF';
         Reader reader(file.bytes, true);
         reader.manager.SetVersion(c.read);
         EXPECT_EQ(reader.manager.GetUnitState(0, CHECK_END), c.state) << c.written << ' ' << c.read;
