@@ -65,7 +65,7 @@ private:
     TransportLayer transport_{components_, std::bind_front(&Catalogue::GetPlanTimes, &catalogue_)};
     AddonSettings settings_{stop_event_};
     const Catalogue catalogue_{components_, *canceller_};
-    BackupAccess backups_{components_, catalogue_, transport_, stop_event_};
+    BackupAccess backups_{components_, catalogue_, stop_event_};
     Mounts mounts_{stop_event_};
     ResourceLocks configuration_locks_;  // held while a resource's plan is chosen or changed
     ForEachId<std::atomic<uint32_t>> switched_off_;  // how often each resource was

@@ -33,9 +33,10 @@ String MakeComparableShare(String path) {
 }
 
 String MakeComparable(const String& address) {
-    if (IsShare(address)) return MakeComparableShare(address);
     try {
-        return Common::Uri(address).ToText();
+        const Common::Uri uri(address);
+        if (uri.GetHost().empty()) return uri.ToText();
+        return MakeComparableShare(u"//" + uri.GetHost() + uri.GetPath());
     } catch (const Common::Error&) {
         return address;
     }

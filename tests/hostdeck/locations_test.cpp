@@ -56,7 +56,9 @@ TEST(Locations, HoldWhatTheirServerHas) {
 
 TEST(Locations, AreTheSameHoweverTheyAreWritten) {
     EXPECT_TRUE(IsSamePlace(u"/backups/a b", u"file:///backups/a%20b"));
-    EXPECT_TRUE(IsSamePlace(u"//nas/backups", u"smb://NAS/backups/"));
+    for (const char16_t* address : {u"smb://NAS/back%20ups/", u"smb://anna@nas/back ups",
+                                    u"file://nas/back%20ups", u"\\\\nas\\back ups"})
+        EXPECT_TRUE(IsSamePlace(u"//nas/back ups", address)) << Common::Utf8FromUtf16(address);
     EXPECT_FALSE(IsSamePlace(u"/nas/backups", u"//nas/backups"));
     EXPECT_FALSE(IsSamePlace(u"", u"/"));
 }

@@ -389,6 +389,66 @@ TEST(Mounts, OfTheMachineShowNoCustomersFilesAsItsOwn) {
     EXPECT_EQ(provider.Ask("mount", kUri)["error"]["code"], -32003) << "by what the agent lists";
 }
 
+// As when its location is known by two addresses.
+TEST(Mounts, TakeABackupThatTheCatalogueHasTwiceForOne) {
+    Provider provider;
+    Json::Value catalogue = provider.ReadJson("catalogue.json");
+    Json::Value copy = catalogue[0];
+    Json::Value& row = copy["Attributes"];
+    row["ID"] = row["SliceUri"] = "file:///backups/hostdeck-1.qxfx/1";
+    row["MetaInformation"][0]["second"] = "file:///backups/hostdeck-1.qxfx";
+    catalogue.append(copy);
+    WriteJson(provider, "catalogue.json", catalogue);
+    for (const char* backup :
+         {R"({"recoveryPoint": 1766448000})", R"({"sliceURI": "/backups/hostdeck-1.qxfx/1"})"}) {
+        EXPECT_TRUE(provider.Ask("mount", backup)["result"].isObject()) << backup;
+        provider.Ask("unmountAll");
+    }
+}
+
+// The agent knows the archive by another path than the row does.
+TEST(Mounts, ReadTheDocumentOfTheRightCustomer) {
+    Provider provider;
+    provider.Write("backups/host-2/disk1/home/metadata.json", "own");
+    Json::Value catalogue = provider.ReadJson("catalogue.json");
+    Json::Value& row = catalogue[1]["Attributes"];
+    row["Instances"][0] = "A1B2C3D4-1020-4102-8102-000000000102";
+    row["SliceUri"] = "/backups/hostdeck-1.qxfx";
+    row["MetaInformation"][0]["second"] = "/mnt/backups/hostdeck-1.qxfx";
+    WriteJson(provider, "catalogue.json", catalogue);
+    EXPECT_EQ(provider.Ask("getPanelMetaData", R"({"recoveryPoint": 1766534400})",
+                           "102")["result"]["metadata"],
+              "own");
+}
+
+// Its address may name no computer. Once it is mounted, the tool needs no new certificate.
+TEST(Mounts, OfOnlineBackupsNeedNoLogonAndAskTheServerOnce) {
+    Provider provider;
+    const std::string archive = "avfs:/online?account=web&stream=host";
+    const std::string uri = archive + "&slice_offset=5";
+    Json::Value catalogue = provider.ReadJson("catalogue.json");
+    Json::Value& row = catalogue[4]["Attributes"];
+    row["Instances"][0] = "A1B2C3D4-1020-4102-8102-000000000102";
+    row["ID"] = row["SliceUri"] = uri;
+    row["MetaInformation"][0]["second"] = archive;
+    WriteJson(provider, "catalogue.json", catalogue);
+    Json::Value backup = provider.ReadJson("backups/host-5-online.json");
+    backup["uri"] = uri;
+    backup["stream"] = archive;
+    backup["mountPath"] = "//host";
+    WriteJson(provider, "backups/host-5-online.json", backup);
+
+    for (int i = 0; i < 2; ++i) {
+        const Json::Value answer = provider.Ask("mount", "{\"sliceURI\": \"" + uri + "\"}", "102");
+        EXPECT_TRUE(answer["result"].isObject()) << answer;
+        provider.agent.Stop(SIGTERM);
+        provider.StartAgent();
+    }
+    const std::string log = provider.ReadText("server/requests.log"), request = "cloud/archives";
+    EXPECT_NE(log.find(request), log.npos);
+    EXPECT_EQ(log.find(request), log.rfind(request));
+}
+
 // The mount tool and the server can open what the agent can't list.
 TEST(Mounts, OfTheMachineNeedNoListing) {
     Provider provider;

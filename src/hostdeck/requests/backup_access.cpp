@@ -2,14 +2,12 @@
 
 #include <algorithm>
 
-#include "core/common/exception.h"
 #include "core/common/find_component.h"
 #include "core/common/tracing.h"
 #include "hostdeck/json.h"
 #include "hostdeck/locations.h"
 #include "hostdeck/requests/messages.h"
 #include "hostdeck/requests/mount_output.h"
-#include "hostdeck/settings.h"
 
 namespace VizOdiziv::Hostdeck {
 
@@ -137,70 +135,72 @@ OpenedBackup BackupAccess::Open(const Request& request, const FoundBackup& found
     const String address = own.empty() ? found.Archive : own;
     const String place = is_mount && !found.Archive.empty() ? found.Archive : address;
     const auto log_on = [&](const String& uri) {
-        return FindLogon(resource, found.Plan, is_mount ? LocationToMountPath(uri) : uri);
+        const bool goes_to_tool = is_mount && !IsOnlineLocation(uri);
+        return FindLogon(resource, found.Plan, goes_to_tool ? LocationToMountPath(uri) : uri);
     };
     backup.Logon = log_on(place);
-    if (is_mount && IsOnlineLocation(place)) UpdateCertificate();
     if (must_ask || (own.empty() && !is_mount)) Confirm(request, address, backup);
-    if (is_mount && backup.HasTwin) throw MakeNotAloneError();
     // The agent may have told another place than the panel.
     if (is_mount && !IsPathInLocation(backup.Archive, place)) backup.Logon = log_on(backup.Archive);
+    if (is_mount && backup.MayHaveTwin && List(request, backup.Archive, backup).size() > 1)
+        throw MakeNotAloneError();
     if (backup.Uri.empty()) backup.Uri = address;
     if (backup.Id.empty()) backup.Id = backup.Uri;
     return backup;
 }
 
+std::vector<SliceDescription> BackupAccess::List(const Request& request, const String& address,
+                                                 const OpenedBackup& backup,
+                                                 bool* has_several) const {
+    TraceTextAtLevel1(u"Hostdeck: try to read the slice {0} with creationTime {1}",
+                      HideSecretsInUris(address), backup.Time);
+    std::vector<SliceDescription> slices;
+    const Error error = Common::GetComponentByType<ArchiveManagement::ArchiveManager>(
+                            components_, ArchiveManagement::kArchiveManagerId)
+                            .ListSlices({address}, backup.Password, backup.Logon, true, slices);
+    // Secrets that the agent knows are not for the panel to correct.
+    if (error)
+        throw ListingFailed(
+            request.IsByTime() ? GetRefusalCode(error.GetCode(), kSliceNotFound) : kSliceNotFound,
+            error);
+    if (has_several) *has_several = slices.size() > 1;
+    std::erase_if(slices, [&](const SliceDescription& slice) {
+        return backup.Time && slice.Time != backup.Time;
+    });
+    return slices;
+}
+
 void BackupAccess::Confirm(const Request& request, const String& address,
                            OpenedBackup& backup) const {
-    const auto list = [&](const String& uri) {
-        TraceTextAtLevel1(u"Hostdeck: try to read the slice {0} with creationTime {1}",
-                          HideSecretsInUris(uri), backup.Time);
-        std::vector<SliceDescription> slices;
-        const Error error = Common::GetComponentByType<ArchiveManagement::ArchiveManager>(
-                                components_, ArchiveManagement::kArchiveManagerId)
-                                .ListSlices({uri}, backup.Password, backup.Logon, true, slices);
-        // Secrets that the agent knows are not for the panel to correct.
-        if (error)
-            throw ListingFailed(request.IsByTime() ? GetRefusalCode(error.GetCode(), kSliceNotFound)
-                                                   : kSliceNotFound,
-                                error);
-        std::erase_if(slices, [&](const SliceDescription& slice) {
-            return backup.Time && slice.Time != backup.Time;
-        });
-        return slices;
-    };
     const bool is_container = request.resource.IsContainer;
     const bool is_mount = request.use == BackupUse::Mount;
+    // Without these, nobody can tell it from those of others.
+    if (is_container && (!backup.Time || backup.Archive.empty())) throw MakeNotFoundError(address);
     // What a container mounts has to be the only one of its second in the archive, and its own:
     // that may be lost, and another customer's be there.
     const String place = is_container && is_mount ? backup.Archive : address;
-    std::vector<SliceDescription> slices = list(place);
-    if (slices.size() > 1 && (backup.Time || is_container)) throw MakeNotAloneError();
+    bool is_archive = false;  // for certain
+    std::vector<SliceDescription> slices = List(request, place, backup, &is_archive);
+    if (slices.size() > 1 && backup.Time) throw MakeNotAloneError();
     const auto is_lost = [&](const String& name) {
-        return place != address && name != backup.Id && name != backup.Uri && list(address).empty();
+        return place != address && name != backup.Id && name != backup.Uri &&
+               List(request, address, backup).empty();
     };
     if (slices.empty() || is_lost(slices.front().Name)) throw MakeNotFoundError(address);
 
     SliceDescription& slice = slices.front();
     backup.Time = slice.Time;
     if (backup.Archive.empty()) backup.Archive = slice.MetaInformation["slice-stream-name"];
-    if (slices.size() > 1 || IsSamePlace(address, backup.Archive)) backup.Uri = slice.Name;
+    if (is_archive || IsSamePlace(address, backup.Archive)) backup.Uri = slice.Name;
     if (is_container)
-        backup.HasTwin = false;
+        backup.MayHaveTwin = false;
     else if (is_mount && !request.IsByTime())
         try {
-            backup.HasTwin = catalogue_.HasTwins(backup.Archive, backup.Time);
+            backup.MayHaveTwin = catalogue_.HasTwins(backup.Archive, backup.Time);
         } catch (const Error&) {
             if (stop_.Wait(0)) throw;
-            backup.HasTwin = list(backup.Archive).size() > 1;
+            backup.MayHaveTwin = true;
         }
-}
-
-// Without the server, the certificate that is there may do.
-void BackupAccess::UpdateCertificate() {
-    Common::TraceExceptionOf(
-        [&] { transport_.RefreshCloudArchives(GetCurrentMachineId().ToString()); }, 4);
-    TraceTextAtLevel2(u"Hostdeck: certificate was updated");
 }
 
 }  // namespace VizOdiziv::Hostdeck

@@ -6,7 +6,6 @@
 #include "core/threads/event.h"
 #include "hostdeck/json_rpc_error.h"
 #include "hostdeck/requests/catalogue.h"
-#include "hostdeck/server/management_server.h"
 
 // The one way to a backup. What a resource may open is decided here, by what the catalogue knows as
 // its own.
@@ -30,8 +29,8 @@ private:
 class BackupAccess {
 public:
     BackupAccess(Core::ComponentContainer& components, const Catalogue& catalogue,
-                 TransportLayer& transport, Common::Event& stop)
-        : components_(components), catalogue_(catalogue), transport_(transport), stop_(stop) {}
+                 Common::Event& stop)
+        : components_(components), catalogue_(catalogue), stop_(stop) {}
 
     // Calls it with the backup that the parameters of the request name. Several may have the time
     // that they name, as copies do: then with one after the other, until one can be opened and the
@@ -49,7 +48,11 @@ private:
     OpenedBackup Open(const Request& request, const FoundBackup& found, bool must_ask);
     // Asks the agent for the backup, which also tells what the catalogue didn't.
     void Confirm(const Request& request, const Common::String& address, OpenedBackup& backup) const;
-    void UpdateCertificate();
+    // What it lists there, of the backup's time if that is known. Tells whether there are others.
+    std::vector<ArchiveManagement::SliceDescription> List(const Request& request,
+                                                          const Common::String& address,
+                                                          const OpenedBackup& backup,
+                                                          bool* has_several = nullptr) const;
 
     // Secrets (backup_credentials.cpp). The plan is the one that made the backup; it may be null.
     using ProfileEntry = std::pair<Common::Guid, Common::String>;  // the profile's owner, and a key
@@ -62,7 +65,6 @@ private:
 
     Core::ComponentContainer& components_;
     const Catalogue& catalogue_;
-    TransportLayer& transport_;
     Common::Event& stop_;
 };
 

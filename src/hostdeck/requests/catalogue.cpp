@@ -272,7 +272,7 @@ std::vector<FoundBackup> Catalogue::GetBackupsOfTime(const HostdeckResource& res
     for (const Por::ConstUnit& row : rows) {
         if (!IsOwn(row, resource)) continue;
         backups.push_back(MakeBackup(row));
-        backups.back().HasTwin = HasTwinsIn(rows, backups.back().Archive);
+        backups.back().MayHaveTwin = HasTwinsIn(rows, backups.back().Archive);
     }
     if (backups.size() < 2) return backups;
 

@@ -30,7 +30,9 @@ struct FoundBackup {
     int64_t Time = 0;             // of its creation
     Common::Guid Plan = {};       // which made it, by its local id; the agent may have forgotten it
     bool HasPassword = false;
-    bool HasTwin = false;  // the archive has another one of that second
+    // The archive has another one of that second, or the catalogue has this one twice, as where a
+    // location is known by two addresses. The agent can tell.
+    bool MayHaveTwin = false;
 };
 
 // Asks the agent's catalogue of plans, machines and backups. All throw when it fails or is
@@ -64,7 +66,7 @@ public:
     std::optional<FoundBackup> FindBackupByUri(const HostdeckResource& resource,
                                                const Common::String& uri) const;
 
-    // Whether the archive has several backups of that second.
+    // Whether there are several rows for that second of the archive.
     bool HasTwins(const Common::String& archive, int64_t time) const;
 
     uint64_t GetCloudArchivesTotalSize(const HostdeckResource& resource) const;

@@ -1,3 +1,4 @@
+#include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "hostdeck/addon.h"
 #include "hostdeck/json.h"
@@ -30,12 +31,18 @@ Mounts::Options MakeMountOptions(const HostdeckResource& resource, const OpenedB
         add("--fes-addr", server.Host);
         add("--fes-port", server.Port);
         add("--fes-cert-file", GetCertificatePath(backup.Archive));
-    }
-    if (NeedsLogon(path)) {
+    } else if (NeedsLogon(path)) {
         add("--net-user", backup.Logon.UserName);
         add("--net-password", backup.Logon.Password);
     }
     return options;
+}
+
+// Without the server, the certificate that is there may do.
+void UpdateCertificate(TransportLayer& transport) {
+    Common::TraceExceptionOf(
+        [&] { transport.RefreshCloudArchives(GetCurrentMachineId().ToString()); }, 4);
+    TraceTextAtLevel2(u"Hostdeck: certificate was updated");
 }
 
 }  // namespace
@@ -64,6 +71,7 @@ void HostdeckAddon::Mount(const JsonRpcRequest& request, const HostdeckResource&
         if (!IsKnownLocation(backup.Archive)) throw Error(Messages::SliceUnsupported, shown);
         TraceTextAtLevel2(u"Hostdeck: try mount slice {0} with creationTime {1}", shown,
                           backup.Time);
+        if (IsOnlineLocation(backup.Archive)) UpdateCertificate(transport_);
         response.SetMountPaths(mounts_.MountSlice(resource.Name, backup.Time,
                                                   {resource.InstanceId, archive, HideLogon(uri)},
                                                   MakeMountOptions(resource, backup)));

@@ -181,8 +181,11 @@ void Mounts::PurgeOfOwners(const std::set<std::string>& owners, const std::strin
     const std::unique_lock lock(GetMutex(container), 1s);
     if (!lock) return;
     for (const MountRecord& record : ListMountRecords(container)) {
-        const auto backup = record.Read();
-        if (backup && owners.contains(backup->Owner)) Purge(record);
+        const auto purge = [&] {
+            const auto backup = record.Read();
+            if (backup && owners.contains(backup->Owner)) Purge(record);
+        };
+        Common::TraceExceptionOf(purge, 4);  // one may be in use
     }
 }
 
