@@ -255,7 +255,7 @@ std::shared_ptr<MemoryStreams::Bytes> MemoryStreams::Find(const String& name) {
 }
 
 String MemoryStreams::FindSpelling(const String& name) const {
-    if (IgnoresCase)
+    if (IgnoresCase && !names_.contains(name))
         for (const auto& [spelling, bytes] : names_)
             if (Common::EqualsIgnoreCase(spelling, name)) return spelling;
     return name;

@@ -43,9 +43,14 @@ public:
         return canceller_ ? IsLost(file, streams) : !accessor_->DoesStreamExist(file);
     }
 
-    // For a file that was not found: whether it is of no use to try again.
-    bool IsLost(const String& file, const ArchiveStreamsMeta& streams) {
-        if (canceller_ && !files_.contains(file)) AddMissing(streams);
+    // For a file that was not found: whether it is of no use to try again. Some are there, but
+    // can't be opened: they are in a list that lags behind, or miss a volume.
+    bool IsLost(const String& file, const ArchiveStreamsMeta& streams,
+                bool was_tried_again = false) {
+        if (was_tried_again)
+            files_.insert(file);
+        else if (canceller_ && !files_.contains(file))
+            AddMissing(streams);
         return files_.contains(file);
     }
 
@@ -206,8 +211,7 @@ private:
     bool IsOwn(const ArchiveStreamMetaEntry& stream) {
         const size_t owner_end = stream.RealName.rfind(u"_" + stream.Name);
         const String owner = stream.RealName.substr(0, owner_end);
-        const String rest = stream.RealName.substr(owner.size());
-        const bool has_our_name = owner == archive_ || IsOurName(owner, rest);
+        const bool has_our_name = owner == archive_ || IsOurName(owner);
         if (!has_our_name && owner_end != owner.npos &&
             accessor_.DoesStreamExist(owner + kOldArchiveExtension))
             return false;
@@ -216,21 +220,20 @@ private:
             OpenStreamReader(accessor_.OpenStream(stream.RealName, 0)->OpenForRead(), description);
             return IsStreamHeaderOfArchive(meta_, KIND_DATA, description);
         } catch (const Error&) {  // it was cut
-            return has_our_name && rest.starts_with(u"_" + stream.Name + u"_");
+            return has_our_name && stream.RealName.starts_with(owner + u"_" + stream.Name + u"_");
         }
     }
 
-    // "site" is "SITE" where case makes no difference. There the file is also found under a name
-    // that no copy has: what follows that of the archive has all its letters the other way.
-    bool IsOurName(const String& owner, String rest) {
-        for (char16_t& c : rest) {
-            const char16_t lower = c | 0x20;
-            if (lower >= u'a' && lower <= u'z') c ^= 0x20;
-        }
-        // Only both together tell "ss" from "ß", and "i" from the "ı" without a dot.
-        return Common::ToUpper(owner) == Common::ToUpper(archive_) &&
-               Common::ToLower(owner) == Common::ToLower(archive_) &&
-               accessor_.DoesStreamExist(archive_ + rest);
+    // "site" is "SITE" where case makes no difference. But a share may show both, of a disk that
+    // tells them apart, and find all other names in any case. So both must lead to one main file.
+    bool IsOurName(const String& owner) {
+        if (!Common::EqualsIgnoreCase(owner, archive_)) return false;
+        const auto identify = [&](const String& archive) {
+            const auto main = FindStream(accessor_, archive + kOldArchiveExtension);
+            return main ? main->GetIdentifier() : 0;
+        };
+        const uint64_t identifier = identify(owner);
+        return identifier != 0 && identifier == identify(archive_);
     }
 
     BackupStreamAccessor& accessor_;
@@ -252,6 +255,7 @@ public:
           data_(archive.data),
           meta_(archive.meta),
           streams_(*meta_->GetStreamsMeta()),
+          is_new_(!data_->Exists()),
           gone_files_(std::move(gone_files)),
           written_(std::make_shared<UncommittedStreams>(accessor_, meta_->GetStreamsMeta())),
           coordinator_(std::make_shared<StreamBasedDeletionCoordinator>(
@@ -308,15 +312,15 @@ private:
     // Calls it with the opened stream, once more if a file was only missing for a moment.
     template <class Use>
     auto UseFile(const ArchiveStreamMetaEntry& stream, const Use& use) {
-        const auto call = [&] { return use(*accessor_->OpenStream(stream.RealName, 0)); };
-        try {
-            return call();
-        } catch (const Error& error) {
-            if (!error.FindByCode(Messages::FileNotFound.code) ||
-                gone_files_.IsLost(stream.RealName, streams_))
-                throw;
+        for (bool is_second_call = false;; is_second_call = true) {
+            try {
+                return use(*accessor_->OpenStream(stream.RealName, 0));
+            } catch (const Error& error) {
+                if (!error.FindByCode(Messages::FileNotFound.code) ||
+                    gone_files_.IsLost(stream.RealName, streams_, is_second_call))
+                    throw;
+            }
         }
-        return call();
     }
     StreamRemover GetRemover() { return {*accessor_, *meta_, name_}; }
     std::optional<StreamEnd> FindOwnEnd(ri_file& file, const ArchiveStreamMetaEntry& stream);
@@ -331,6 +335,7 @@ private:
     const std::shared_ptr<AppArchiveDataWithRedundancy> data_;
     const std::shared_ptr<ArchiveMeta> meta_;
     ArchiveStreamsMeta& streams_;
+    const bool is_new_;
     GoneFiles gone_files_;
     const std::shared_ptr<UncommittedStreams> written_;
     const std::shared_ptr<StreamBasedDeletionCoordinator> coordinator_;
@@ -481,7 +486,8 @@ void MappingArchivePlace::Commit(const std::optional<Common::Guid>& session_id, 
     // One that failed, as on a full disk, can still be given up.
     const bool is_open = transaction_ == OPEN || (transaction_ == FAILED && !save);
     if (!is_open) throw Error(Messages::TransactionCommitted);
-    if (!save) {
+    // Who only deletes makes no archive: a share may have missed the one that is there.
+    if (!save || (IsModifyMode(mode_) && is_new_)) {
         transaction_ = GIVEN_UP;
         return;
     }

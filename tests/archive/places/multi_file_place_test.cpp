@@ -13,6 +13,7 @@
 #include "support/memory_streams.h"
 #include "support/place_backup.h"
 #include "support/thrown_error.h"
+#include "support/watched_canceller.h"
 
 namespace VizOdiziv {
 namespace {
@@ -66,6 +67,7 @@ protected:
 };
 
 TEST_F(MappingPlace, KeepsStreamsUnderTheirNames) {
+    CommitBackup(*Open(MODE_MODIFY));  // makes no archive, for one may be there that a share misses
     EXPECT_EQ(ThrownError([&] { Open(MODE_READ); }).GetCode(), 0x1650011u);
     ASSERT_FALSE(Backup("one"));
     const auto reader = Open(MODE_READ);
@@ -479,7 +481,7 @@ TEST_F(MappingPlace, DeletesNoStreamOfOthers) {
 }
 
 // Where case makes no difference "SITE" is "site". Elsewhere it may be a copy, which goes on to
-// name the streams of the original.
+// name the streams of the original, also where a share shows both and ignores the case of others.
 TEST_F(MappingPlace, DeletesItsOwnStreamsHoweverItsNameIsSpelled) {
     const auto delete_as_site = [&] {
         const auto place = Open(MODE_MODIFY, u"SITE");
@@ -492,12 +494,36 @@ TEST_F(MappingPlace, DeletesItsOwnStreamsHoweverItsNameIsSpelled) {
     delete_as_site();
     EXPECT_EQ(GetFiles().size(), count - 1);
 
-    streams_ = std::make_shared<MemoryStreams>();
+    for (const bool is_seen_through_share : {false, true}) {
+        streams_ = std::make_shared<MemoryStreams>();
+        ASSERT_FALSE(Backup("one"));
+        const Contents files = GetFiles();
+        for (const auto& [name, bytes] : files) streams_->Store(u"SITE" + name.substr(4), bytes);
+        streams_->IgnoresCase = is_seen_through_share;
+        delete_as_site();
+        streams_->IgnoresCase = false;
+        for (const auto& [name, bytes] : files) EXPECT_EQ(streams_->Load(name), bytes);
+    }
+}
+
+// Some locations list deleted streams for a while.
+TEST_F(MappingPlace, WaitsOnceForAFileThatIsOnlyListed) {
     ASSERT_FALSE(Backup("one"));
-    const Contents files = GetFiles();
-    for (const auto& [name, bytes] : files) streams_->Store(u"SITE" + name.substr(4), bytes);
-    delete_as_site();
-    for (const auto& [name, bytes] : files) EXPECT_EQ(streams_->Load(name), bytes);
+    int questions = 0;
+    const auto place =
+        CreateMappingArchivePlace(OpenAppArchiveData(u"site", streams_, false), u"site", streams_,
+                                  std::make_unique<TestLock>(false), MODE_MODIFY,
+                                  std::make_shared<WatchedCanceller>([&] { ++questions; }));
+    for (const String& name : streams_->GetNames())
+        if (name.starts_with(u"site_new_")) {
+            streams_->DeleteStream(name);
+            streams_->NamesStillListed.insert(name);
+        }
+    for (const bool is_first : {true, false}) {
+        questions = 0;
+        EXPECT_TRUE(ThrownError([&] { ReadStream(*place, u"new"); }));
+        EXPECT_EQ(questions != 0, is_first);
+    }
 }
 
 TEST_F(MappingPlace, IsNotLedToFilesOfOthers) {

@@ -221,7 +221,7 @@ TEST_F(SqliteRankedStorage, ShowsWhatWasWrittenAndNotDeleted) {
             return items;
         };
         for (int step = 0; step < 12; ++step) {
-            if (random.Pick(4) == 0) {
+            if (!backups.empty() && random.Pick(4) == 0) {
                 BackupTimes asked;
                 for (const StoredBackup& backup : backups)
                     if (random.Pick(4) != 0) asked.insert(backup.Item.Uid.BackupTime);
