@@ -456,7 +456,7 @@ TEST_F(RemoteFilesTest, AreOpenedAheadOfWhoeverReadsThemInOrder) {
 TEST_F(RemoteFilesTest, OnATapeAreReadInTheirTurn) {
     const auto bridge = OpenBridge();
     const auto count = archive_->OnCall;
-    archive_->OnCall = [&,
+    archive_->OnCall = [count,
                         is_wound = std::make_shared<std::atomic<bool>>()](const std::string& call) {
         count(call);
         if (call.starts_with("ReadBlock") && !is_wound->exchange(true))
