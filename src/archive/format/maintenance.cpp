@@ -100,9 +100,10 @@ uint64_t FreeUnusedData(Stream& metadata, Stream& data) {
     if (input.GetPreloadSessionResult() == SF_EMPTY) return 0;
     // Nobody can tell which items a lost one has used. The next deletion finds their data.
     if (input.GetMetadataEnd().is_damaged) return input.GetDataSize(TYPE_DATA_NON_RESIDENT);
-    KeptItems kept(input);
-    BlockSparser sparser(input, *data_file, size, [&](uint64_t id) { return kept.Contains(id); });
-    Common::ThrowIfError(kept.GetError());
+    const ItemTable items(input);
+    const KeptItems kept(input, items);
+    BlockSparser sparser(input, items, *data_file, size,
+                         [&](uint64_t id) { return kept.Contains(id); });
     sparser.SparseBlocks();
     return sparser.GetUsedSize();
 }

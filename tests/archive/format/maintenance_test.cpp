@@ -17,6 +17,7 @@
 #include "core/file/posix_file.h"
 #include "core/file/pread_file.h"
 #include "io/files/file_delegate.h"
+#include "support/file_driver.h"
 #include "support/folder_archive.h"
 #include "support/temporary_folder.h"
 #include "support/thrown_error.h"
@@ -218,6 +219,38 @@ TEST(Consolidation, FreesNothingThatItFailedToRead) {
                 }
         EXPECT_EQ(found, 2);
     }
+}
+
+TEST(FreeUnusedData, FindsWhereEachPartLies) {
+    const auto open = [](const std::string& bytes) {
+        auto file = std::make_unique<Common::MemoryFile>();
+        Common::Write(*file, bytes.data(), bytes.size());
+        auto stream = OpenReadWriteStream(std::move(file));
+        stream->SetCompressionLevel(0);  // the records can be found
+        return stream;
+    };
+    const auto metadata = open({}), data = open({});
+    constexpr uint32_t kSizes[] = {54'321, 55'555, 5'432'109};  // the first two share a unit
+    {
+        AppendArchiveImpl archive(metadata, data, 0);
+        const auto slice = archive.CreateSubitem();
+        for (const uint32_t size : kSizes) {
+            const std::string content(size, 'x');
+            slice->CreateSubitem()->WriteAttribute(2, ATTRIBUTE_NONRESIDENT, content.data(), size);
+        }
+        const_cast<std::shared_ptr<Item>&>(slice).reset();
+        archive.Save();
+    }
+    const uint64_t used_size = FreeUnusedData(*metadata, *data);
+    const auto free_with = [&](uint32_t size, std::array<uint32_t, 2> size_and_span) {
+        std::string bytes = ContentsOf(*metadata->GetIFile());
+        const size_t found = bytes.find({reinterpret_cast<const char*>(&size), sizeof size});
+        std::memcpy(&bytes.at(found), &size_and_span, sizeof size_and_span);
+        return FreeUnusedData(*open(bytes), *data);
+    };
+    EXPECT_EQ(free_with(kSizes[2], {kSizes[2], 1}), used_size) << "older archives have such spans";
+    EXPECT_EQ(free_with(kSizes[0], {0, 1}), used_size) << "of an empty part, in a unit with others";
+    EXPECT_LT(free_with(kSizes[2], {0, 1}), used_size - kSizes[2]);
 }
 
 TEST_P(Operations, TellHowTheyEnded) {

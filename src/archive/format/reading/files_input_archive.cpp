@@ -76,6 +76,15 @@ void RiFilesInputArchive::ReleaseItem(uint64_t id) {
     if (item != open_items_.end() && item->second.expired()) open_items_.erase(item);
 }
 
+std::vector<uint8_t> RiFilesInputArchive::ReadRecord(UnitPosition position, uint32_t size) {
+    if (size == 0) size = InputStream::CreateInstance(metadata_, position)->GetSize();
+    position.offset_in_unit += sizeof size;
+    std::vector<uint8_t> bytes(size);
+    if (metadata_.ReadAt(position, bytes.data(), size) != size)
+        throw MakeMetadataReadError(position);
+    return bytes;
+}
+
 std::shared_ptr<ItemIdEnumerator> RiFilesInputArchive::EnumItemIdSet(uint64_t id) {
     return std::make_shared<ItemIdEnumerator>(total_ ? total_->GetPathChildren(id)
                                                      : std::vector<uint64_t>());

@@ -35,9 +35,17 @@ public:
     std::shared_ptr<InputItem> GetLinkedItem(uint16_t kind, uint64_t id);
     std::shared_ptr<InputItem> GetRootLinkedItem(uint64_t id);
     void ReleaseItem(uint64_t id);
-    // In the order of their records, also those that were deleted.
-    void VisitItemsWithDigests(const ItemVisitor& visit) {
-        if (total_) total_->VisitItemsWithDigests(visit);
+    // The children of all items, in the order of their records, also those that were deleted.
+    void VisitLists(const std::function<void(ItemList list)>& visit) {
+        if (total_) total_->VisitLists(visit);
+    }
+    // The bytes of an item's record, which stands here behind its length; or only the first ones.
+    // Throws MetadataReadError where there is none.
+    std::vector<uint8_t> ReadRecord(UnitPosition position, uint32_t size = 0);
+    // The item that has the non-resident attributes of this one, whose record lies here.
+    std::optional<InputSession::LinkTarget> FindPrototype(uint64_t id,
+                                                          UnitPosition position) const {
+        return total_->ResolveLink(LINK_PROTOTYPE, position.unit_offset, id);
     }
     // The children of an item of the last session that only the paths of others tell.
     std::shared_ptr<ItemIdEnumerator> EnumItemIdSet(uint64_t id);
@@ -47,7 +55,8 @@ public:
     void SetOutputInvalidateItemsSupp(InvalidateItemsSupp* output) {
         invalidation_.SetOutput(output);
     }
-    // By links of kind LINK_VERSION.
+    // Those of kind LINK_VERSION.
+    const LinkTable& GetLinks();
     std::shared_ptr<InputArchiveItemEnumerator> EnumLinkedFromItems(uint64_t id,
                                                                     uint64_t largest_id,
                                                                     bool skip_invalidated);
@@ -78,7 +87,6 @@ public:
 private:
     void Check(bool use_data);
     void ListSlices();
-    const LinkTable& GetLinks();
 
     const std::shared_ptr<ArchiveOptions> options_;
     std::recursive_mutex mutex_;  // of the items and what they share

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <functional>
-
 #include "archive/format/records/invalidation.h"
 #include "archive/format/units/unit.h"
 
@@ -55,8 +53,5 @@ public:
 struct SliceSizes {
     uint64_t total = ~uint64_t{0}, own = ~uint64_t{0}, own_in_file = ~uint64_t{0};
 };
-
-// Takes an item's id and the place of its record.
-using ItemVisitor = std::function<void(uint64_t id, UnitPosition position)>;
 
 }  // namespace ArchiveApi

@@ -59,8 +59,6 @@ public:
     bool IsItemInvalidated();
     // Attributes of it are missing, or have lost their end.
     bool IsItemPartiallyBroken();
-    // Values that items share, and that damage has taken.
-    bool HasLostValues() const { return is_broken_; }
     bool HasRawPosition() const { return raw_position_.IsValid(); }
     UnitPosition GetRawPosition() const;  // of the record, with its length. Throws DataReadError
     // Of the unit with the record; kNoOffset without one.

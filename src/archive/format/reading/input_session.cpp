@@ -22,76 +22,6 @@ std::optional<T> FindById(const StoredArray<T>& records, uint64_t id) {
     return record;
 }
 
-// Bytes in memory.
-class BytesInputStream final : public SimpleInputStream {
-public:
-    explicit BytesInputStream(std::span<const uint8_t> bytes) : rest_(bytes) {}
-
-    size_t Read(void* buffer, size_t size) override {
-        const std::span bytes = Take(size);
-        std::ranges::copy(bytes, static_cast<uint8_t*>(buffer));
-        return bytes.size();
-    }
-    uint64_t Skip(uint64_t size) override { return Take(size).size(); }
-    Common::Error GetError() override { return Common::Error(Messages::UnexpectedEndOfStream); }
-
-    std::span<const uint8_t> GetRest() const { return rest_; }
-    std::span<const uint8_t> Take(size_t size) {
-        const std::span taken = rest_.first(std::min(size, rest_.size()));
-        rest_ = rest_.subspan(taken.size());
-        return taken;
-    }
-
-private:
-    std::span<const uint8_t> rest_;
-};
-
-// Goes to the children in an item's record. Gives whether the item has digests.
-bool SkipAttributes(SimpleInputStream& record) {
-    for (uint32_t left = ReadExact<uint32_t>(record); left > 0; --left) {
-        ReadExact<uint32_t>(record);  // its id
-        record.Skip(ReadExact<uint16_t>(record));
-    }
-    SkipSizedBlock(record);  // non-resident ones
-    constexpr uint32_t kDigestPositionSize = 12;
-    if (ReadExact<uint32_t>(record) == INVALID_BLOCK_OFFSET) return false;
-    record.Skip(kDigestPositionSize);
-    return true;
-}
-
-// Calls `visit_id` for the children in a block, and theirs, and `visit_digests` with the place of
-// the record of each that has digests. Works on a copy: there may be many millions, of many fields.
-template <class VisitId, class VisitDigests>
-void ForEachItem(InputStream children, VisitId visit_id, VisitDigests visit_digests) {
-    const UnitPosition start = children.GetPosition();
-    std::vector<uint8_t> bytes(children.GetSize());
-    try {
-        children.Read(bytes.data(), bytes.size());
-    } catch (const Common::Error&) {
-        return;
-    }
-    std::vector<std::span<const uint8_t>> blocks{bytes};
-    while (!blocks.empty()) {
-        BytesInputStream block(blocks.back());
-        blocks.pop_back();
-        try {
-            BytesInputStream ids(block.Take(ReadExact<uint32_t>(block)));
-            uint64_t id;
-            for (BytesInputStream all = ids; all.Read(&id, sizeof id) == sizeof id;) visit_id(id);
-            while (ids.Read(&id, sizeof id) == sizeof id) {
-                const uint32_t offset = block.GetRest().data() - bytes.data();
-                BytesInputStream record(block.Take(ReadExact<uint32_t>(block)));
-                if (record.GetRest().empty()) continue;
-                if (SkipAttributes(record))
-                    visit_digests(id, {start.unit_offset, start.offset_in_unit + offset});
-                if (!record.GetRest().empty()) blocks.push_back(record.GetRest());
-            }
-        } catch (const Common::Error&) {
-            // Damage: nobody else gets to the items behind it either.
-        }
-    }
-}
-
 template <class T>
 void Append(std::vector<T>& to, const std::vector<T>& from) {
     to.insert(to.end(), from.begin(), from.end());
@@ -174,7 +104,9 @@ void InputSession::Complete(uint64_t earlier_item_id) {
                 else
                     behind_damage.push_back(id);
             };
-            ForEachItem(block, add, [](uint64_t, UnitPosition) {});
+            VisitItemLists(parent_id, block, [&](const ItemList& list) {
+                for (const ItemList::Item& item : list.items) add(item.id);
+            });
         }
     }
     for (const auto& [parent_id, items] : path_items_)
@@ -265,20 +197,35 @@ std::vector<uint64_t> InputSession::GetPathChildren(uint64_t id) const {
     return ids;
 }
 
-void InputSession::VisitItemsWithDigests(const ItemVisitor& visit) const {
-    std::vector<const InputStream*> all;
+void InputSession::VisitLists(const std::function<void(ItemList list)>& visit) const {
+    std::vector<std::pair<const InputStream*, uint64_t>> all;
     for (const auto& [id, blocks] : children_)
-        for (const InputStream& block : blocks) all.push_back(&block);
-    std::ranges::sort(all, {}, &InputStream::GetStartPosition);  // each unit is unpacked once
-    const auto ignore_id = [](uint64_t) {};
-    for (const InputStream* block : all) {
-        std::vector<std::pair<uint64_t, UnitPosition>> items;
-        const auto add = [&](uint64_t id, UnitPosition position) {
-            items.emplace_back(id, position);
-        };
-        ForEachItem(*block, ignore_id, add);
-        for (const auto& [id, position] : items) visit(id, position);
+        for (const InputStream& block : blocks) all.emplace_back(&block, id);
+    // Each unit is unpacked once.
+    std::ranges::sort(all, {}, [](const auto& block) { return block.first->GetStartPosition(); });
+    for (const auto& [block, id] : all) VisitItemLists(id, *block, visit);
+
+    for (const auto& [id, items] : path_items_) {
+        MulitiInputChildren lists;
+        AddLists(id, lists);
+        ItemList list{.parent_id = id};
+        try {
+            for (const auto& [child_id, record] : GetPathItems(id, lists)) {
+                ItemList::Item& item = list.items.emplace_back(child_id);
+                if (!record) continue;
+                std::vector<uint8_t> bytes(record->GetSize());
+                InputStream(*record).Read(bytes.data(), bytes.size());
+                UnitPosition position = record->GetStartPosition();
+                position.offset_in_unit -= sizeof(uint32_t);
+                item.SetRecord(position, ItemRecord(bytes));
+            }
+        } catch (const Common::Error& error) {
+            list.damage = error;
+        }
+        visit(std::move(list));
     }
+    for (const uint64_t id : incomplete_items_)
+        visit({.parent_id = id, .damage = Common::Error(Messages::MetadataReadError)});
 }
 
 InputSessionInvalidateSupp& InputSession::GetInvalidateSupp() {

@@ -10,6 +10,7 @@
 #include "archive/format/reading/input_children.h"
 #include "archive/format/records/invalidation.h"
 #include "archive/format/records/item_ids.h"
+#include "archive/format/records/item_records.h"
 #include "archive/format/records/metadata_records.h"
 #include "archive/format/units/metadata_primitives.h"
 
@@ -59,7 +60,9 @@ public:
     // Children that a session without an end names only on the way to others: it did not come to
     // writing them as children.
     std::vector<uint64_t> GetPathChildren(uint64_t id) const;
-    void VisitItemsWithDigests(const ItemVisitor& visit) const;
+    // All children of all items, in the order of their records. Damage is in the lists of those
+    // that may have lost some.
+    void VisitLists(const std::function<void(ItemList list)>& visit) const;
 
     // Made by the first call; sessions that are merged after it don't count.
     InputSessionInvalidateSupp& GetInvalidateSupp();

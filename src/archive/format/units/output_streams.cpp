@@ -124,7 +124,10 @@ bool OutputStream::HandOver(const std::shared_ptr<OutputCompressionUnit>& unit) 
 bool OutputStream::Close() {
     if (!unit_) return true;
     if (manager_.GetError()) return false;
-    if (unit_->GetSize() != 0 && !HandOver(unit_)) return false;
+    if (unit_->GetSize() == 0)
+        manager_.GetWriter().GetPool().ReturnBuffer(unit_->TakeBuffer());
+    else if (!HandOver(unit_))
+        return false;
     unit_.reset();
     return true;
 }
@@ -183,7 +186,7 @@ void RandomOutputStream::WriteTo(uint32_t position, const void* data, size_t siz
 
 uint32_t RandomOutputStream::Reserve(uint32_t size) {
     const uint32_t position = GetPosition();
-    Write(std::vector<uint8_t>(size).data(), size);
+    for (uint32_t left = size; left > 0; --left) WriteValue<uint8_t>(0);
     return position;
 }
 

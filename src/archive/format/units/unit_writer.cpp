@@ -68,6 +68,8 @@ void OutputStreamsPool::Run() {
         Job job = std::move(jobs_.front());
         jobs_.pop_front();
         lock.unlock();
+        // The unit and this may exchange their buffers, and only large ones are used again.
+        if (spare.size() < kUnitBufferSize) spare.resize(kUnitBufferSize);
         job(compressor, spare);
     }
 }

@@ -10,15 +10,14 @@ void CompleteBrokenSession(OutputArchive& archive, MetadataManager& metadata) {
     InputArchive& input = archive.GetUsedInputArchive();
     metadata.DoStartSynchro();
     PendingItems copies;
-    const auto copy = [&](uint64_t id, uint64_t parent_id) {
-        auto item = std::make_unique<OutputItemFromInput>(archive, id, parent_id);
-        item->PreloadFromItem(parent_id);
-        PendingItem& entry = copies[id];
+    const auto add = [&](std::unique_ptr<OutputItem> item) {
+        PendingItem& entry = copies[item->GetId()];
         entry.item = std::move(item);
         entry.is_used = false;
         return entry.item.get();
     };
-    std::vector<OutputItem*> parents{copy(ITEM_ID_ROOT, ITEM_ID_MAX)};
+    std::vector<OutputItem*> parents{
+        add(std::make_unique<OutputItemCommon>(archive, ITEM_ID_ROOT, ITEM_ID_ROOT))};
     while (!parents.empty()) {
         OutputItem& parent = *parents.back();
         parents.pop_back();
@@ -27,7 +26,9 @@ void CompleteBrokenSession(OutputArchive& archive, MetadataManager& metadata) {
             if (copies.contains(id))
                 throw Common::Error(Messages::MetadataReadError).With("id", id);
             parent.GetSubitemIds().push_back(id);
-            parents.push_back(copy(id, parent.GetId()));
+            const auto item = input.GetItem(parent.GetId())->FindSubitem(id);
+            parents.push_back(add(std::make_unique<OutputItemFromInput>(
+                archive, id, parent.GetId(), StoredItem(input, {id, item->GetRawPosition()}))));
         }
     }
     metadata.DoMetadataTree(copies);

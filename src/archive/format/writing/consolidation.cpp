@@ -11,6 +11,7 @@ namespace ArchiveApi {
 namespace {
 
 using Common::Error;
+using Children = std::vector<const ItemTable::Item*>;
 
 // What was copied so far. Items are known by their old ids, copies by the new ones.
 struct Copies {
@@ -27,46 +28,43 @@ struct Copies {
 
 // Items that are marked so leave the children of earlier versions behind, unless they have to hand
 // them on.
-bool LeavesChildren(InputItem& item) {
-    const auto is_mark = [](const ResidentAttribute& attribute) {
-        return attribute.id == 17 && attribute.data == std::vector<uint8_t>{5};
-    };
-    return std::ranges::any_of(item.GetResidentAttributes(), is_mark) &&
-           !item.GetArchive().EnumLinkedFromItems(item.GetId(), ITEM_ID_MAX, false)->MoveNext();
+bool LeavesChildren(const LinkTable& links, uint64_t id, const ItemRecord& record) {
+    bool is_marked = false;
+    record.VisitResident([&](uint32_t attribute, ItemRecord::Bytes data) {
+        is_marked |= attribute == 17 && data.size() == 1 && data[0] == 5;
+    });
+    return is_marked && links.FindByTarget(id).empty();
 }
 
-// Adds the children that a copy gets: those of its item, and those that this has from earlier
-// versions. Where another copy has the rest of them, which may be one of this very item, it is
-// given and must be linked to.
-std::optional<uint64_t> CollectCarriedChildren(OutputItem& copy, Copies& copies,
-                                               std::vector<uint64_t>& children) {
-    std::shared_ptr<InputItem> item = copy.GetBaseItem();
-    if (const auto other_copy = copies.Find(item->GetId())) return other_copy;
-
-    InputArchive& input = item->GetArchive();
-    const bool leaves_children = LeavesChildren(*item);
+// Gives the children that the copy of an item gets: its own, and those that it has from earlier
+// versions. Where another copy has the rest of them, which may be one of this very item, the new
+// one must link to that.
+Children CollectChildren(InputArchive& input, const ItemTable& items, uint64_t id,
+                         const StoredItem* record, uint64_t copy_id, Copies& copies,
+                         std::optional<uint64_t>& other_copy) {
+    Children children;
+    if ((other_copy = copies.Find(id))) return children;
+    const LinkTable& links = input.GetLinks();
+    const LinkRecord* older = links.Find(id);
+    const bool leaves_children = older && LeavesChildren(links, id, record->GetRecord());
     std::unordered_set<uint64_t> replaced;  // the children of later versions, and what they replace
-    while (true) {
-        const bool takes_children = item == copy.GetBaseItem() || !leaves_children;
-        std::unordered_set<uint64_t> ids;  // several sessions can list a child
-        for (ChildCursor cursor; item->MoveToNextChild(cursor);) {
-            const uint64_t id = GetChildId(cursor);
-            if (ids.insert(id).second && takes_children && !replaced.contains(id) &&
-                !item->IsChildInvalidated(cursor))
-                children.push_back(id);
+    for (uint64_t version = id;; version = older->to_id, older = links.Find(version)) {
+        Error damage;
+        const Children all = items.GetChildren(version, &damage);
+        Common::ThrowIfError(damage);
+        if (version == id || !leaves_children)
+            std::ranges::copy_if(all, std::back_inserter(children), [&](const auto* child) {
+                return !replaced.contains(child->id) &&
+                       !input.GetInvalidateItemsSupp().IsItemInvalidated(child->id);
+            });
+        if (replaced.empty() && !children.empty()) copies.heirs.emplace(version, copy_id);
+        if (!older || (other_copy = copies.Find(older->to_id))) return children;
+        for (const ItemTable::Item* const child : all) {
+            replaced.insert(child->id);
+            for (const LinkRecord* link = links.Find(child->id); link;
+                 link = links.Find(link->to_id))
+                if (!replaced.insert(link->to_id).second) break;
         }
-        if (replaced.empty() && !children.empty())
-            copies.heirs.emplace(item->GetId(), copy.GetId());
-
-        const auto older = input.EnumLinkedToItems(item->GetId(), false);
-        if (!older->MoveNext()) return {};
-        if (const auto other_copy = copies.Find(older->GetCurrentId())) return other_copy;
-        for (const uint64_t id : ids) {
-            replaced.insert(id);
-            for (const auto versions = input.EnumLinkedToItems(id, false); versions->MoveNext();)
-                if (!replaced.insert(versions->GetCurrentId()).second) break;
-        }
-        item = item->GetLinkedItem(LINK_VERSION);
     }
 }
 
@@ -91,60 +89,70 @@ Error OutputArchive::Consolidate(std::optional<uint64_t> used_data_size) try {
     return error;
 }
 
+// What was cut must not pass for whole, and values that items share are written anew.
+void OutputArchive::KeepWhatBelongsTo(uint64_t id, const StoredItem& item) {
+    item.GetRecord().VisitNonresident([&](uint32_t attribute, auto) {
+        if (const auto parts = item.GetPartCount(attribute))
+            invalidation_.SetAttributeCount(id, attribute, *parts);
+    });
+    item.GetRecord().VisitResident([&](uint32_t attribute, ItemRecord::Bytes data) {
+        Md5Digest key;
+        if (!(attribute & DEDUBLICATED_RESIDENT) || data.size() != key.size()) return;
+        std::ranges::copy(data, key.begin());
+        if (deduplication_->Find(key)) return;
+        if (const auto* const value = input_.GetDeduplicationStorage()->Find(key))
+            deduplication_->Put(*value);
+        else if (input_.GetMetadataEnd().is_damaged)
+            throw Error(Messages::MetadataReadError).With("id", id);
+    });
+}
+
 void OutputArchive::CopyAllItems() {
     struct Level {
         OutputItem* copy;
         uint64_t id;  // the old one
-        std::vector<uint64_t> children;
+        Children children;
         size_t next = 0;
     };
+    const ItemTable items(input_);
     std::vector<Level> path;
-    std::unordered_set<uint64_t> path_ids;
     uint64_t most_copies = 1000;  // an item can be there twice, but damage could go on for ever
     Copies copies;
     std::optional<uint64_t> previous_slice;
 
-    const auto enter = [&](uint64_t id, uint64_t parent_id, uint64_t new_parent_id) {
-        if (!path_ids.insert(id).second || last_item_id_ > most_copies)
-            throw Error(Messages::MetadataReadError).With("id", id);
-        auto copy = std::make_unique<OutputItemFromInput>(*this, id, new_parent_id);
-        copy->PreloadFromItem(parent_id);
-        if (input_.GetMetadataEnd().is_damaged && copy->GetBaseItem()->HasLostValues())
-            throw Error(Messages::MetadataReadError).With("id", id);
-        if (id != ITEM_ID_ROOT) copy->SetItemId(NewItemId());
-        // What was cut must not pass for whole.
-        for (uint32_t i = 0; i != copy->GetNonresidentAttributes().size(); ++i)
-            if (const auto parts = input_.GetInvalidateItemsSupp().GetAttributeCount(id, i))
-                invalidation_.SetAttributeCount(copy->GetId(), i, *parts);
-
-        std::vector<uint64_t> children;
-        std::optional<uint64_t> version = CollectCarriedChildren(*copy, copies, children);
-        if (id != ITEM_ID_ROOT && parent_id == ITEM_ID_ROOT && options_->GetSchemaVersion() == 0) {
+    const auto enter = [&](std::unique_ptr<OutputItem> copy, uint64_t id) {
+        std::optional<uint64_t> version;
+        Children children = CollectChildren(input_, items, id, copy->GetStoredItem(), copy->GetId(),
+                                            copies, version);
+        if (copy->GetParentId() == ITEM_ID_ROOT && id != ITEM_ID_ROOT &&
+            options_->GetSchemaVersion() == 0) {
             if (previous_slice) version = previous_slice;
             previous_slice = copy->GetId();
         }
         if (version) copy->SetLink(*version, LINK_VERSION);
-        if (copies.new_ids.insert_or_assign(id, copy->GetId()).second) most_copies += 16;
-        if (const auto prototype = copy->GetBaseItem()->GetLinkedItem(LINK_PROTOTYPE))
-            if (const auto found = copies.new_ids.find(prototype->GetId());
-                found != copies.new_ids.end())
-                copy->SetLink(found->second, LINK_PROTOTYPE);
-
+        if (copies.new_ids.insert_or_assign(id, copy->GetId()).second)
+            most_copies += 16;
+        else if (std::ranges::find(path, id, &Level::id) != path.end() ||
+                 last_item_id_ > most_copies)
+            throw Error(Messages::MetadataReadError).With("id", id);
         path.push_back({copy.get(), id, std::move(children)});
         items_[copy->GetId()].item = std::move(copy);
     };
-    enter(ITEM_ID_ROOT, ITEM_ID_MAX, ITEM_ID_MAX);
+    enter(std::make_unique<OutputItemCommon>(*this, ITEM_ID_ROOT, ITEM_ID_ROOT), ITEM_ID_ROOT);
     while (!path.empty()) {
         Level& level = path.back();
         if (level.next != level.children.size()) {
-            const uint64_t id = level.children[level.next++];
-            OutputItem& parent = *level.copy;
-            enter(id, level.id, parent.GetId());
-            parent.GetSubitemIds().push_back(path.back().copy->GetId());
+            const ItemTable::Item& child = *level.children[level.next++];
+            const uint64_t id = NewItemId();
+            level.copy->GetSubitemIds().push_back(id);
+            StoredItem stored(input_, child);
+            KeepWhatBelongsTo(id, stored);
+            enter(std::make_unique<OutputItemFromInput>(*this, id, level.copy->GetId(),
+                                                        std::move(stored)),
+                  child.id);
             continue;
         }
         MarkItemAsFree(*level.copy);
-        path_ids.erase(level.id);
         path.pop_back();
         // Links lead to earlier copies, whose records must lie in the file by then.
         if (path.size() == 1)

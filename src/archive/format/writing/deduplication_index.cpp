@@ -37,9 +37,9 @@ void HashBlockIndex::SettleWritten() {
 
 std::unique_ptr<HashBlockIndex> IndexHashBlocks(InputArchive& input, KeptItems& kept_items) {
     auto index = std::make_unique<HashBlockIndex>();
-    const auto add = [&](uint64_t id, UnitPosition position) {
-        if (!kept_items.Contains(id)) return;
-        const std::shared_ptr<InputItem> item = input.GetItemAt(id, position);
+    const auto add = [&](const ItemList::Item& found) {
+        if (!found.has_digests || !kept_items.Contains(found.id)) return;
+        const std::shared_ptr<InputItem> item = input.GetItemAt(found.id, found.position);
         if (!item->IsHashAvailable()) return;
         for (const uint32_t attribute : {2, 4}) {
             const NonresidentAttributeHash* const hash = item->GetAttributeHash(attribute);
@@ -49,7 +49,7 @@ std::unique_ptr<HashBlockIndex> IndexHashBlocks(InputArchive& input, KeptItems& 
         }
     };
     try {
-        input.VisitItemsWithDigests(add);
+        input.VisitLists([&](const ItemList& list) { std::ranges::for_each(list.items, add); });
     } catch (const Common::Error& error) {
         Common::TraceCommonError(3, error);  // a backup can do without
     }

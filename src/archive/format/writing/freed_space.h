@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "archive/format/reading/input_archive.h"
+#include "archive/format/reading/item_table.h"
 #include "core/file/punch_holes.h"
 
 namespace ArchiveApi {
@@ -17,8 +17,8 @@ public:
     // Finds the data of all items that are kept, as a function tells by their ids. From `data_end`
     // on there may be that of a new session, which stays. Throws when that of an item can't be
     // told, since then nothing may be freed.
-    BlockSparser(InputArchive& input, Common::file_object& data_file, uint64_t data_end,
-                 const std::function<bool(uint64_t)>& is_kept);
+    BlockSparser(InputArchive& input, const ItemTable& items, Common::file_object& data_file,
+                 uint64_t data_end, const std::function<bool(uint64_t)>& is_kept);
 
     uint64_t GetUsedSize() const { return used_size_; }  // of the data file, by these items
     bool CanFree();

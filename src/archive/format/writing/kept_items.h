@@ -1,10 +1,7 @@
 #pragma once
 
-#include <map>
-
-#include "archive/format/reading/input_archive.h"
+#include "archive/format/reading/item_table.h"
 #include "archive/format/records/item_ids.h"
-#include "core/common/error.h"
 
 namespace ArchiveApi {
 
@@ -12,30 +9,23 @@ namespace ArchiveApi {
 // the children that these have from earlier versions, be they deleted or not.
 //
 // New items may use their data again. That of others may be gone: a consolidation frees it before
-// its new file takes the place of the old one, and may not come to that.
+// its new file takes the place of the old one, and may not come to that. What damage hides is not
+// here.
 class KeptItems {
 public:
     // What is deleted after this may still be there. So is its data until the session has ended.
     explicit KeptItems(InputArchive& input);
-    bool Contains(uint64_t id);
-    // Once there is one, items may be missing here that backups show.
-    const Common::Error& GetError() const { return error_; }
+    KeptItems(InputArchive& input, const ItemTable& items);
+
+    bool Contains(uint64_t id) const {
+        // Items with higher ids belong to the session that is being written.
+        return is_nothing_deleted_ || id > last_id_ || ids_.Contains(id);
+    }
 
 private:
-    template <class Call>
-    void Try(const Call& call);
-    void AddSlice(uint64_t id);
-    void AddAll();
-    void AddChildren(std::shared_ptr<InputItem> item);
-
-    InputArchive& input_;
     const bool is_nothing_deleted_;
-    const std::shared_ptr<InputItem> root_;
-    Common::Error error_;
-    bool has_all_ = false;
+    const uint64_t last_id_;
     ItemIdSet ids_;
-    // Earlier versions still to be looked through, each with an item that links to it.
-    std::map<uint64_t, uint64_t> versions_;
 };
 
 }  // namespace ArchiveApi

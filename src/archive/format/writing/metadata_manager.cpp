@@ -4,6 +4,7 @@
 #include <span>
 
 #include "archive/format/reading/files_input_archive.h"
+#include "archive/format/reading/item_table.h"
 #include "archive/format/units/marks.h"
 #include "archive/format/units/metadata_primitives.h"
 #include "archive/format/units/output_stream_manager.h"
@@ -217,8 +218,7 @@ void MetadataManager::OutputMetadataChildren(PendingItems& items, std::vector<ui
     struct Level {
         std::vector<uint64_t> children;
         size_t next = 0;
-        std::unique_ptr<SizedBlockWriter> block{};  // of the child that is being written
-        uint32_t offset = 0;
+        std::optional<uint32_t> offset{};  // of the child that is being written
     };
     std::vector<Level> levels;
     const auto begin = [&](std::vector<uint64_t> ids) {
@@ -228,37 +228,46 @@ void MetadataManager::OutputMetadataChildren(PendingItems& items, std::vector<ui
     begin(std::move(children));
     while (!levels.empty()) {
         Level& level = levels.back();
-        if (level.block) {
-            level.block.reset();
+        if (level.offset) {
+            const uint32_t size = stream_->GetPosition() - *level.offset - sizeof size;
+            stream_->WriteTo(*level.offset, &size, sizeof size);
             const uint64_t id = level.children[level.next++];
-            archive_.GetLinkHelper().AddLink(id, level.offset);
+            archive_.GetLinkHelper().AddLink(id, *level.offset);
             items.erase(id);
+            level.offset.reset();
         }
         if (level.next == level.children.size()) {
             levels.pop_back();
             continue;
         }
         OutputItem& child = *items.at(level.children[level.next]).item;
-        level.offset = stream_->GetPosition();
-        level.block = std::make_unique<SizedBlockWriter>(*stream_);
+        level.offset = stream_->Reserve(sizeof(uint32_t));
         OutputItemRecord(child);
         begin(TakeClosedChildren(items, child));
     }
 }
 
 void MetadataManager::OutputItemRecord(OutputItem& item) {
-    WriteResidentAttributes(item, *stream_);
-    {
-        const SizedBlockWriter block(*stream_);
-        for (const NonresidentAttribute& attribute : item.GetNonresidentAttributes())
-            OutputNonresidentAttribute(attribute);
-    }
-    if (const std::shared_ptr<Mark> hash = item.GetHashMark()) {
-        stream_->WriteValue(hash->GetOffsetInUnit());
-        stream_->WriteValue(hash->GetUnitOffset());
-        stream_->WriteValue(item.GetHashRawSize());
+    if (const StoredItem* const stored = item.GetStoredItem()) {
+        const ItemRecord::Bytes bytes = stored->GetRecord().GetBytes();
+        stream_->Write(bytes.data(), bytes.size());
+        stored->VisitParts([this](const StoredPart& part) {
+            data_end_ = std::max(data_end_, part.unit_offset + part.unit_span);
+        });
     } else {
-        stream_->WriteValue(INVALID_BLOCK_OFFSET);
+        WriteResidentAttributes(item, *stream_);
+        {
+            const SizedBlockWriter block(*stream_);
+            for (const NonresidentAttribute& attribute : item.GetNonresidentAttributes())
+                OutputNonresidentAttribute(attribute);
+        }
+        if (const std::shared_ptr<Mark> hash = item.GetHashMark()) {
+            stream_->WriteValue(hash->GetOffsetInUnit());
+            stream_->WriteValue(hash->GetUnitOffset());
+            stream_->WriteValue(item.GetHashRawSize());
+        } else {
+            stream_->WriteValue(INVALID_BLOCK_OFFSET);
+        }
     }
     for (const auto& [policy, linked_id] : item.GetLinks())
         links_[policy].emplace_back(linked_id, item.GetId());

@@ -335,7 +335,7 @@ std::unique_ptr<BlockSparser> OutputArchive::TrySparse() try {
         (last != SF_BROKEN && last != SF_INTERRUPTED && !invalidation_.HasChanges()))
         return {};
     return std::make_unique<BlockSparser>(
-        input_, data_->GetFile(), data_start_, [this](uint64_t id) {
+        input_, ItemTable(input_), data_->GetFile(), data_start_, [this](uint64_t id) {
             return input_.GetInvalidateItemsSupp().IsItemInvalidated(id) == ITEM_VALID;
         });
 } catch (const Error& error) {

@@ -13,6 +13,7 @@ class BlockSparser;
 class KeptItems;
 class MetadataManager;
 class OutputStreamManager;
+class StoredItem;
 class Stream;
 
 // The operation value with which space that nothing needs any more is given back.
@@ -107,7 +108,9 @@ private:
     std::unique_ptr<BlockSparser> TrySparse();
     void EndSession(BlockSparser* sparser);
 
-    void CopyAllItems();  // in consolidation.cpp, as Consolidate
+    // In consolidation.cpp, as Consolidate.
+    void CopyAllItems();
+    void KeepWhatBelongsTo(uint64_t id, const StoredItem& item);
 
     const std::shared_ptr<Stream> metadata_stream_, data_stream_;
     InputArchive& input_;

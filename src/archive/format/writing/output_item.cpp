@@ -4,6 +4,7 @@
 
 #include "archive/format/item.h"
 #include "archive/format/reading/files_input_archive.h"
+#include "archive/format/reading/item_table.h"
 #include "archive/format/writing/kept_items.h"
 #include "archive/format/writing/output_archive.h"
 
@@ -45,8 +46,19 @@ void OutputItem::SetLink(uint64_t linked_id, uint16_t policy) {
     if (linked_id == ITEM_ID_ROOT || !links_.emplace(policy, linked_id).second) Refuse();
 }
 
+const std::vector<ResidentAttribute>& OutputItem::GetResidentAttributes() {
+    static const std::vector<ResidentAttribute> none;
+    return none;
+}
+const std::vector<NonresidentAttribute>& OutputItem::GetNonresidentAttributes() {
+    static const std::vector<NonresidentAttribute> none;
+    return none;
+}
+
 uint64_t OutputItem::GetMetadataSize() {
     uint64_t size = 32 + 52 * links_.size() + (GetHashMark() ? 16 : 4);
+    if (const StoredItem* const stored = GetStoredItem())
+        size += stored->GetRecord().GetBytes().size();
     for (const ResidentAttribute& attribute : GetResidentAttributes())
         size += 6 + attribute.data.size();
     for (const NonresidentAttribute& attribute : GetNonresidentAttributes())

@@ -5,6 +5,8 @@
 
 namespace ArchiveApi {
 
+class StoredItem;
+
 // An item of the session that is being written. The archive owns it, and hands out handles; when
 // the last one goes, the item is closed, and its record is written with the next flush.
 //
@@ -42,10 +44,12 @@ public:
 
     // ---- What the archive and its metadata writer call
 
-    virtual const std::vector<ResidentAttribute>& GetResidentAttributes() = 0;
-    virtual const std::vector<NonresidentAttribute>& GetNonresidentAttributes() = 0;
-    virtual std::shared_ptr<Mark> GetHashMark() = 0;  // null when there is none, or none that lasts
-    virtual uint32_t GetHashRawSize() = 0;
+    // The record, if the input has it. Else it is made of what the next ones give.
+    virtual const StoredItem* GetStoredItem() const { return nullptr; }
+    virtual const std::vector<ResidentAttribute>& GetResidentAttributes();
+    virtual const std::vector<NonresidentAttribute>& GetNonresidentAttributes();
+    virtual std::shared_ptr<Mark> GetHashMark() { return {}; }  // null also for one that won't last
+    virtual uint32_t GetHashRawSize() { return 0; }
     virtual void FlushNonresident() {}
     virtual void FlushUpdatedHash(OutputStream& /*hashes*/) {}
     virtual void Close() {}

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "archive/format/reading/item_table.h"
 #include "archive/format/writing/output_item.h"
 
 namespace ArchiveApi {
@@ -8,17 +9,13 @@ namespace ArchiveApi {
 // ended, or under a new id because the metadata is consolidated. It can't be changed.
 class OutputItemFromInput final : public OutputItem {
 public:
-    using OutputItem::OutputItem;
+    OutputItemFromInput(OutputArchive& archive, uint64_t id, uint64_t parent_id, StoredItem item)
+        : OutputItem(archive, id, parent_id), item_(std::move(item)) {}
 
-    // Takes the item with this id from the input, where its parent may have another id than here.
-    // Throws LibraryInternalError when it isn't there.
-    void PreloadFromItem(uint64_t input_parent_id);
-    void SetItemId(uint64_t id) { id_ = id; }
+    const StoredItem* GetStoredItem() const override { return &item_; }
 
-    const std::vector<ResidentAttribute>& GetResidentAttributes() override;
-    const std::vector<NonresidentAttribute>& GetNonresidentAttributes() override;
-    std::shared_ptr<Mark> GetHashMark() override;
-    uint32_t GetHashRawSize() override;
+private:
+    const StoredItem item_;
 };
 
 }  // namespace ArchiveApi

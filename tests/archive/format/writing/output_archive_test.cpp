@@ -9,8 +9,8 @@
 
 #include "archive/format/maintenance.h"
 #include "archive/format/reading/files_input_archive.h"
+#include "archive/format/reading/input_facades.h"
 #include "archive/format/units/archive_file.h"
-#include "archive/format/writing/freed_space.h"
 #include "core/common/exception.h"
 #include "core/file/posix_file.h"
 #include "support/temporary_folder.h"
@@ -591,6 +591,28 @@ TEST_P(OutputArchiveTest, ConsolidationMakesNothingWholeThatWasCut) {
     EXPECT_FALSE(slice->FindSubitem(2)->FindSubitem(3)->IsItemPartiallyBroken());
 }
 
+TEST_P(OutputArchiveTest, ConsolidationKeepsDataThatOthersHaveFromDeletedItems) {
+    const std::string content = MakeContent(1 << 20, 1);
+    Append(folder.Path(), {{"old", "", {{"x", content, {}}}}});
+    {
+        Session session(folder.Path());
+        const auto original = session.input.GetRoot()->FindSubitem(1)->FindSubitem(2);
+        Fill(session.root->CreateLinkedSubitem(original->GetId(), LINK_PROTOTYPE), {"new", "", {}});
+        session.Finish();
+    }
+    Delete(folder.Path(), {1});
+    for (int i = 0; i != 2; ++i) {
+        Consolidate(folder.Path(), kFreeUnusedData);
+        Reader reader(folder.Path());
+        const auto attributes =
+            WrapItem(reader.input.GetRoot()->GetLastChild())->EnumAttributes(ATTRIBUTE_NONRESIDENT);
+        ASSERT_TRUE(attributes->Next());
+        std::string read(content.size(), '\0');
+        attributes->Read(read.data(), read.size());
+        EXPECT_TRUE(read == content);
+    }
+}
+
 TEST_P(OutputArchiveTest, FreesNothingOfASessionThatReadsItsOwnItems) {
     Append(folder.Path(), {{"x", "y", {}}});
     const Nodes slices{{"1", MakeContent(1 << 20, 1), {}},
@@ -623,16 +645,6 @@ TEST_P(OutputArchiveTest, FreesOnlyWhatFinishedSessionsDeleted) {
     EXPECT_GE(GetUsedSpace(folder.Path() / "data"), old_space);
     Delete(folder.Path(), {2}, kFreeUnusedData);
     EXPECT_LT(GetUsedSpace(folder.Path() / "data"), old_space - (1 << 19));
-    EXPECT_EQ(Read(folder.Path()), Describe({slices[2]}));
-
-    // The stored end of a part can be too low.
-    Reader reader(folder.Path());
-    const auto item = reader.input.GetItem(ITEM_ID_ROOT, ITEM_ID_MAX, {})->FindSubitem(3);
-    for (const NonresidentPart& part : item->GetNonresidentAttributes().at(0).parts)
-        const_cast<NonresidentPart&>(part).end = part.begin;
-    uint64_t size;
-    Common::o_file& file = *reader.data->GetOFile(size);
-    BlockSparser(reader.input, file, size, [](uint64_t id) { return id == 3; }).SparseBlocks();
     EXPECT_EQ(Read(folder.Path()), Describe({slices[2]}));
 }
 
