@@ -240,8 +240,9 @@ protected:
         std::map<uint64_t, uint64_t> units, used;
         for (const auto unit = archive.GetInputDataStreamManager()->GetUnitInfoIterator();
              unit->IsValid(); unit->Next())
-            units[unit->GetCurrent().unit_offset] =
-                UnitHeader{unit->GetCurrent().word}.GetUnitSize();
+            if (unit->GetCurrent().unit_offset < file_size(folder_.Path() / "data"))  // not cut off
+                units[unit->GetCurrent().unit_offset] =
+                    UnitHeader{unit->GetCurrent().word}.GetUnitSize();
         const auto use = [&](Mark& mark) {
             const uint64_t start = mark.GetUnitOffset(), end = start + mark.GetUnitSize();
             for (auto unit = units.find(start); unit != units.end() && unit->first < end; ++unit)

@@ -198,19 +198,11 @@ std::vector<uint64_t> InputSession::GetPathChildren(uint64_t id) const {
 }
 
 void InputSession::VisitLists(const std::function<void(ItemList list)>& visit) const {
-    std::vector<std::pair<const InputStream*, uint64_t>> all;
-    for (const auto& [id, blocks] : children_)
-        for (const InputStream& block : blocks) all.emplace_back(&block, id);
-    // Each unit is unpacked once.
-    std::ranges::sort(all, {}, [](const auto& block) { return block.first->GetStartPosition(); });
-    for (const auto& [block, id] : all) VisitItemLists(id, *block, visit);
-
+    // First, since the lists may have later records of the same items.
     for (const auto& [id, items] : path_items_) {
-        MulitiInputChildren lists;
-        AddLists(id, lists);
         ItemList list{.parent_id = id};
         try {
-            for (const auto& [child_id, record] : GetPathItems(id, lists)) {
+            for (const auto& [child_id, record] : items) {
                 ItemList::Item& item = list.items.emplace_back(child_id);
                 if (!record) continue;
                 std::vector<uint8_t> bytes(record->GetSize());
@@ -224,6 +216,14 @@ void InputSession::VisitLists(const std::function<void(ItemList list)>& visit) c
         }
         visit(std::move(list));
     }
+
+    std::vector<std::pair<const InputStream*, uint64_t>> all;
+    for (const auto& [id, blocks] : children_)
+        for (const InputStream& block : blocks) all.emplace_back(&block, id);
+    // Each unit is unpacked once.
+    std::ranges::sort(all, {}, [](const auto& block) { return block.first->GetStartPosition(); });
+    for (const auto& [block, id] : all) VisitItemLists(id, *block, visit);
+
     for (const uint64_t id : incomplete_items_)
         visit({.parent_id = id, .damage = Common::Error(Messages::MetadataReadError)});
 }

@@ -91,6 +91,7 @@ void VisitItemLists(uint64_t parent_id, InputStream block,
         try {
             const auto size = reader.Read<uint32_t>();
             const Bytes there = reader.Take(std::min<size_t>(size, reader.GetRest().size()));
+            list.items.reserve(there.size() / sizeof(uint64_t));
             for (Reader ids(there); ids.GetRest().size() >= sizeof(uint64_t);)
                 list.items.push_back({.id = ids.Read<uint64_t>()});
             reader.Take(size - there.size());  // throws for a list that is cut

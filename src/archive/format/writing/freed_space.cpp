@@ -74,8 +74,10 @@ void UsedUnits::AddPart(const StoredPart& part) {
     Add(part.unit_offset, GetUnit(stream.GetPosition().unit_offset).end);
 }
 
-// The span of digests leads to their last unit, or to the end of the only one.
+// The span of digests leads to their last unit, or to the end of the only one. Readers do without
+// those that a crash has taken.
 void UsedUnits::AddDigests(const StoredDigests& digests) {
+    if (data_.GetUnitSize(digests.unit_offset) == 0) return;
     const uint64_t start = digests.unit_offset, end = start + digests.unit_span;
     const uint64_t unit_end = GetUnit(start).end;
     Add(start, end <= unit_end ? unit_end : end + data_.GetUnitSize(end));

@@ -591,6 +591,28 @@ TEST_P(OutputArchiveTest, ConsolidationMakesNothingWholeThatWasCut) {
     EXPECT_FALSE(slice->FindSubitem(2)->FindSubitem(3)->IsItemPartiallyBroken());
 }
 
+TEST_P(OutputArchiveTest, ConsolidationTakesTheLastRecordOfEachItem) {
+    const std::string content = MakeContent(300'000, 1);
+    {
+        Session session(folder.Path(), MakeHastyOptions());
+        const auto slice = Fill(session.root->CreateSubitem(), {"slice", "", {}});
+        {
+            const auto parent = Fill(slice->CreateSubitem(), {"parent", "", {}});
+            const auto item = Fill(parent->CreateSubitem(), {"folder", "", {}});
+            for (const char* name : {"x", "y"}) Fill(item->CreateSubitem(), {name, content, {}});
+            item->WriteResidentAttribute(kName, " is whole", 9);  // it was on the way to the first
+        }
+        Fill(slice->CreateSubitem(), {"not written yet", content, {}});
+        EXPECT_TRUE(ThrownError([&] { session.Finish(); }));
+    }
+    Append(folder.Path(), kLast);
+    const Nodes files{{"x", content, {}}, {"y", content, {}}};
+    const Node slice{"slice", "", {{"parent", "", {{"folder is whole", "", files}}}}};
+    EXPECT_EQ(Read(folder.Path()), Describe({slice}) + Describe(kLast));
+    Consolidate(folder.Path(), 0);
+    EXPECT_EQ(Read(folder.Path()), Describe({slice}) + Describe(kLast));
+}
+
 TEST_P(OutputArchiveTest, ConsolidationKeepsDataThatOthersHaveFromDeletedItems) {
     const std::string content = MakeContent(1 << 20, 1);
     Append(folder.Path(), {{"old", "", {{"x", content, {}}}}});
