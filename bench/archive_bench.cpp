@@ -1,6 +1,8 @@
 // Backups of folders in the archive format, one thread on either way. Then how archives grow: what
 // a single item costs when there are up to 100 backups of 100,000 items.
 
+#include <malloc.h>
+
 #include <optional>
 
 #include "archive/format/append_archive.h"
@@ -82,9 +84,11 @@ void ReadFirstFile(Archive& archive) {
 
 void PrintCostOfOne(const path& folder, int backups) {
     std::optional<InputArchiveImpl> archive;
-    const Bench::Seconds open = Bench::Time([&] {
+    const auto open_archive = [&] {
         archive.emplace(OpenArchiveFile(folder / "metadata"), OpenArchiveFile(folder / "data"));
-    });
+    };
+    open_archive();  // gets the memory that the next one uses again
+    const Bench::Seconds open = Bench::Time(open_archive);
     const Bench::Seconds read = Bench::Time([&] { ReadFirstFile(*archive); });
     archive.reset();
 
@@ -104,6 +108,8 @@ void PrintCostOfOne(const path& folder, int backups) {
 }
 
 void ShowGrowth() {
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);  // keep freed memory: page faults are not what is measured
+    mallopt(M_TRIM_THRESHOLD, 1 << 30);
     std::puts("\n| backups | open        | read a file | open and append one |\n|---|---|---|---|");
     const TemporaryFolder folder;
     for (int backups = 1; backups <= 100; ++backups) {
