@@ -796,6 +796,7 @@ TEST_F(RequestsTest, SurviveTheServersFailures) {
     // Nor to be sent again: after a time-out the transport says that another try may help.
     const std::string transport = provider.ReadText("http.json");
     provider.Write("http.json", R"({"authorities": "server/certificate.pem", "timeout": 3})");
+    const size_t plans = provider.ReadJson("server/plans.json").size();
     const struct {
         const char *request, *container, *method, *parameters;
     } once[] = {
@@ -811,6 +812,8 @@ TEST_F(RequestsTest, SurviveTheServersFailures) {
         const std::string sent = provider.ReadText("server/requests.log").substr(before);
         EXPECT_EQ(sent.find(request), sent.rfind(request));
     }
+    while (provider.ReadJson("server/plans.json").size() == plans)  // the server is slow
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
     provider.Write("http.json", transport);
     fail(R"("request": "POST /bc/api/xqv/recovery/plan_drafts/", "drop": true)");
     EXPECT_THAT(Ask(provider, kHost, "recoverMachine", kPoint), StartsWith("-32603 "));
