@@ -324,7 +324,7 @@ TEST_P(FolderArchive, SurvivesTheDeathOfTheWriter) {
         {"backup", [this] { Backup(); }, copies_},
         {"deletion", [this] { Delete(0, 1), Consolidate(); }, {copies_[1]}},
     };
-    // Each run takes other points.
+    // Each run by hand takes other points.
     constexpr size_t kStep = 61;
     const int seed = testing::UnitTest::GetInstance()->random_seed();
     SCOPED_TRACE(testing::Message() << "--gtest_random_seed=" << seed);

@@ -161,7 +161,8 @@ size_t Damage(std::string& bytes, std::mt19937& random) {
         case 2:
         case 3: {
             const uint64_t lie = lies[random() % std::size(lies)];
-            const size_t size = std::min<size_t>(bytes.size() - offset, 1 << random() % 4);
+            // Not over the border of two backups, which is a multiple of 8.
+            const size_t size = std::min<size_t>(8 - offset % 8, 1 << random() % 4);
             std::memcpy(&bytes[offset], &lie, size);
             break;
         }
@@ -171,7 +172,7 @@ size_t Damage(std::string& bytes, std::mt19937& random) {
     return offset;
 }
 
-// Each run makes other damage.
+// Each run by hand makes other damage.
 TEST(DamagedArchive, LosesOnlyWhatTheDamageTouches) {
     const Bytes archives[] = {Bytes(0), Bytes(2), Bytes(3)};
     const int seed = testing::UnitTest::GetInstance()->random_seed();
