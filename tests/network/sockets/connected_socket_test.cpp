@@ -316,7 +316,7 @@ TEST(StreamSocket, PassesObjectsOverPipes) {
             std::memcpy(passed.data(), object.data(), object.size());
             for (const int descriptor : passed) EXPECT_EQ(close(descriptor), 0);
         }
-        EXPECT_EQ(count_descriptors(), open);
+        EXPECT_LE(count_descriptors(), open);  // earlier tests may still be closing theirs
     }
 
     Pair pair;  // of a type that carries bytes only
