@@ -36,7 +36,8 @@ String MakeComparable(const String& address) {
     try {
         const Common::Uri uri(address);
         if (uri.GetHost().empty()) return uri.ToText();
-        return MakeComparableShare(u"//" + uri.GetHost() + uri.GetPath());
+        return MakeComparableShare(u"//" + uri.GetHost() + uri.GetPath()) + uri.GetQuery() +
+               uri.GetFragment();
     } catch (const Common::Error&) {
         return address;
     }

@@ -61,6 +61,7 @@ TEST(Locations, AreTheSameHoweverTheyAreWritten) {
         EXPECT_TRUE(IsSamePlace(u"//nas/back ups", address)) << Common::Utf8FromUtf16(address);
     EXPECT_FALSE(IsSamePlace(u"/nas/backups", u"//nas/backups"));
     EXPECT_FALSE(IsSamePlace(u"", u"/"));
+    EXPECT_FALSE(IsSamePlace(u"smb://nas/a.qxfx", u"smb://nas/a.qxfx?slice=1"));
 }
 
 }  // namespace

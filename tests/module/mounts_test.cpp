@@ -385,8 +385,10 @@ TEST(Mounts, OfTheMachineShowNoCustomersFilesAsItsOwn) {
     EXPECT_EQ(provider.Ask("mount", kUri)["error"]["code"], -32003);
     for (const char* method : {"getPanelMetaData", "recoverMachine"})
         EXPECT_TRUE(provider.Ask(method, kPoint)["result"].isObject()) << method;
-    provider.Write("catalogue.json", "[");
-    EXPECT_EQ(provider.Ask("mount", kUri)["error"]["code"], -32003) << "by what the agent lists";
+    for (const char* unknown : {"[", "[]"}) {
+        provider.Write("catalogue.json", unknown);
+        EXPECT_EQ(provider.Ask("mount", kUri)["error"]["code"], -32003) << "by the agent's list";
+    }
 }
 
 // As when its location is known by two addresses.
@@ -407,18 +409,31 @@ TEST(Mounts, TakeABackupThatTheCatalogueHasTwiceForOne) {
 }
 
 // The agent knows the archive by another path than the row does.
-TEST(Mounts, ReadTheDocumentOfTheRightCustomer) {
+TEST(Mounts, OpenTheBackupOfTheRightCustomer) {
     Provider provider;
     provider.Write("backups/host-2/disk1/home/metadata.json", "own");
     Json::Value catalogue = provider.ReadJson("catalogue.json");
     Json::Value& row = catalogue[1]["Attributes"];
     row["Instances"][0] = "A1B2C3D4-1020-4102-8102-000000000102";
-    row["SliceUri"] = "/backups/hostdeck-1.qxfx";
     row["MetaInformation"][0]["second"] = "/mnt/backups/hostdeck-1.qxfx";
-    WriteJson(provider, "catalogue.json", catalogue);
-    EXPECT_EQ(provider.Ask("getPanelMetaData", R"({"recoveryPoint": 1766534400})",
-                           "102")["result"]["metadata"],
-              "own");
+    const Json::Value archive = "/backups/hostdeck-1.qxfx", backup = "/backups/hostdeck-1.qxfx/2";
+    const std::pair<Json::Value, Json::Value> rows[] = {
+        {archive, archive}, {backup, archive}, {archive, backup}};
+    Json::Value another = provider.ReadJson("backups/host-1.json");
+    for (const auto& [id, uri] : rows) {
+        row["ID"] = id;
+        row["SliceUri"] = uri;
+        WriteJson(provider, "catalogue.json", catalogue);
+        const auto ask = [&](const char* method) {
+            return provider.Ask(method, R"({"recoveryPoint": 1766534400})", "102")["result"];
+        };
+        EXPECT_EQ(ask("getPanelMetaData")["metadata"], "own");
+        EXPECT_TRUE(ask("recoverMachine").isObject());
+        another["time"] = 1766534400;  // an address of its own still tells them apart
+        WriteJson(provider, "backups/host-1.json", another);
+    }
+    for (const Json::Value& recovery : provider.ReadJson("server/recoveries.json"))
+        EXPECT_EQ(recovery["backupId"], backup);
 }
 
 // Its address may name no computer. Once it is mounted, the tool needs no new certificate.
@@ -509,7 +524,8 @@ TEST(Mounts, OpenNoLockedBackupWithoutItsPassword) {
     }
 }
 
-// The agent has forgotten the plan that made it. A share's logon may lie with an outer location.
+// The agent has forgotten the plan that made it. A share's logon may lie with an outer location,
+// and for the whole machine; the owner of another plan has one that opens less.
 TEST(Mounts, FindTheirOwnSecrets) {
     Provider provider;
     Json::Value catalogue = provider.ReadJson("catalogue.json");
@@ -519,10 +535,17 @@ TEST(Mounts, FindTheirOwnSecrets) {
     inner["^Is"] = "DMS::BackupLocation";
     inner["ID.StorageUri"] = "//nas/backups/hostdeck-1.qxfx";
     catalogue.append(inner);
+    const std::string owner = "5D0F3A86-2B7C-4E19-A3D8-6C9B1E4F7A20",
+                      other = "5D0F3A86-2B7C-4E19-A3D8-6C9B1E4F7A21";
+    Json::Value& others = catalogue.append(Json::objectValue);
+    others["^Is"] = "Vuva::Dto::ProtectionPlan";
+    others["OwnerID:guid"] = other;
     WriteJson(provider, "catalogue.json", catalogue);
     std::string profiles = provider.ReadText("profiles");
     profiles.replace(profiles.find("00000001-BBBB-4BBB-8BBB-BBBBBBBBBBBB"), plan.size(), plan);
-    provider.Write("profiles", profiles + "system\t6\t_any_archive_\t\tof the machine\n");
+    profiles.replace(profiles.find(owner + "\t5"), owner.size(), "system");
+    provider.Write("profiles", profiles + "system\t6\t_any_archive_\t\tof the machine\n" + other +
+                                   "\t5\t//nas/backups\tguest\t\n");
     for (const char* point : {"1766620800", "1766707200"})  // locked, on a share
         EXPECT_TRUE(
             provider.Ask("mount", R"({"recoveryPoint": )" + std::string(point) + '}')["result"]
@@ -547,6 +570,13 @@ TEST(Mounts, ReachEverybodyUnderTheNameThatHeKnows) {
                 << method << point;
     for (const Json::Value& recovery : provider.ReadJson("server/recoveries.json"))
         EXPECT_EQ(recovery["backupId"].asString().find("file:"), std::string::npos);
+
+    catalogue[3]["Attributes"]["MetaInformation"][0]["second"] =
+        "smb://nas/backups/hostdeck-1.qxfx";
+    WriteJson(provider, "catalogue.json", catalogue);
+    for (const char* backup :
+         {R"({"sliceURI": "//nas/backups/hostdeck-1.qxfx/4"})", R"({"recoveryPoint": 1766707200})"})
+        EXPECT_TRUE(provider.Ask("mount", backup)["result"].isObject()) << backup;
 }
 
 // The password's plan isn't today's, and has another owner. Nor may a local backup wait for the

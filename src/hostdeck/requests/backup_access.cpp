@@ -196,7 +196,7 @@ void BackupAccess::Confirm(const Request& request, const String& address,
         backup.MayHaveTwin = false;
     else if (is_mount && !request.IsByTime())
         try {
-            backup.MayHaveTwin = catalogue_.HasTwins(backup.Archive, backup.Time);
+            backup.MayHaveTwin = !catalogue_.IsAlone(backup.Archive, backup.Time);
         } catch (const Error&) {
             if (stop_.Wait(0)) throw;
             backup.MayHaveTwin = true;

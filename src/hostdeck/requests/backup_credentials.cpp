@@ -53,9 +53,13 @@ ProfileCredentials BackupAccess::FindLogon(const HostdeckResource& resource, con
     const std::vector<LocalPlan> plans = catalogue_.GetPlans(resource, plan);
     std::vector<ProfileEntry> entries;
     for (const String& location : locations) {
-        for (const LocalPlan& any : plans) entries.emplace_back(any.Owner, location);
+        for (const LocalPlan& any : plans)
+            if (any.Id == plan || any.IsPresent) entries.emplace_back(any.Owner, location);
         entries.emplace_back(kSystemProfileId, location);
     }
+    // The owners of other plans may log on as somebody who sees less.
+    for (const String& location : locations)
+        for (const LocalPlan& any : plans) entries.emplace_back(any.Owner, location);
     const auto found = FindFirst(plan, kStorageCredentials, entries);
     if (!found) throw Error(Messages::CannotResolveCredentials, shown);
     return *found;

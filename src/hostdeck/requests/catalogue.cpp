@@ -182,19 +182,25 @@ FoundBackup MakeBackup(const Por::ConstUnit& row) {
         const String address = attributes[name].GetValue<String>({});
         return IsSamePlace(address, archive) ? String() : address;
     };
-    return {
+    FoundBackup backup{
         .Id = get_own("ID"),
         .Uri = get_own("SliceUri"),
         .Archive = archive,
         .Time = attributes["CreationTime"].GetValue<int64_t>(0),
         .Plan = GetMaker(row),
         .HasPassword = attributes[".Archive.Settings.ProtectedByPassword"].GetValue<bool>(false)};
+    // One that the other goes on from is the archive's too, by another path than above.
+    if (backup.Uri.starts_with(backup.Id))
+        backup.Id.clear();
+    else if (backup.Id.starts_with(backup.Uri))
+        backup.Uri.clear();
+    return backup;
 }
 
-bool HasTwinsIn(const Catalogue::Rows& rows_of_second, const String& archive) {
+bool IsAloneIn(const Catalogue::Rows& rows_of_second, const String& archive) {
     return std::ranges::count_if(rows_of_second, [&](const Por::ConstUnit& row) {
                return IsSamePlace(GetStream(row), archive);
-           }) > 1;
+           }) == 1;
 }
 
 // Of the row of a protection, or of none.
@@ -272,7 +278,7 @@ std::vector<FoundBackup> Catalogue::GetBackupsOfTime(const HostdeckResource& res
     for (const Por::ConstUnit& row : rows) {
         if (!IsOwn(row, resource)) continue;
         backups.push_back(MakeBackup(row));
-        backups.back().MayHaveTwin = HasTwinsIn(rows, backups.back().Archive);
+        backups.back().MayHaveTwin = !IsAloneIn(rows, backups.back().Archive);
     }
     if (backups.size() < 2) return backups;
 
@@ -299,8 +305,8 @@ std::optional<FoundBackup> Catalogue::FindBackupByUri(const HostdeckResource& re
     return found == rows.end() ? std::nullopt : std::optional(MakeBackup(*found));
 }
 
-bool Catalogue::HasTwins(const String& archive, int64_t time) const {
-    return HasTwinsIn(CollectSlicesOfTime(time), archive);
+bool Catalogue::IsAlone(const String& archive, int64_t time) const {
+    return IsAloneIn(CollectSlicesOfTime(time), archive);
 }
 
 Catalogue::Rows Catalogue::CollectSlicesOfTime(int64_t time) const {

@@ -31,7 +31,7 @@ struct FoundBackup {
     Common::Guid Plan = {};       // which made it, by its local id; the agent may have forgotten it
     bool HasPassword = false;
     // The archive has another one of that second, or the catalogue has this one twice, as where a
-    // location is known by two addresses. The agent can tell.
+    // location is known by two addresses, or not at all. The agent can tell.
     bool MayHaveTwin = false;
 };
 
@@ -66,8 +66,8 @@ public:
     std::optional<FoundBackup> FindBackupByUri(const HostdeckResource& resource,
                                                const Common::String& uri) const;
 
-    // Whether there are several rows for that second of the archive.
-    bool HasTwins(const Common::String& archive, int64_t time) const;
+    // Whether there is one row alone for that second of the archive.
+    bool IsAlone(const Common::String& archive, int64_t time) const;
 
     uint64_t GetCloudArchivesTotalSize(const HostdeckResource& resource) const;
 

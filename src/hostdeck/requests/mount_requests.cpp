@@ -64,7 +64,7 @@ void HostdeckAddon::Mount(const JsonRpcRequest& request, const HostdeckResource&
         if (!uri.empty()) mounted = mounts_.FindBackup(resource, backup.Time);
         if (mounted) {
             // Backups of one second share a point: another one than this may be mounted.
-            if (mounted->Stream != archive) throw Error(Messages::OtherBackupMounted);
+            if (!IsSamePlace(mounted->Stream, archive)) throw Error(Messages::OtherBackupMounted);
             return response.SetMountPaths(mounted->Folders);
         }
         const String shown = HideSecretsInUris(backup.Archive);
