@@ -128,6 +128,10 @@ public:
             if (volume.volume_number > last_volume) return SetError(Error(Messages::EndOfFile));
             volume.volume_start = volume.volume_number * volume_size;
             volume.volume_size = std::min(volume_size, size - volume.volume_start);
+        } else if (request.tag == WpadIoctlRequest().tag && streams_->PadsData) {
+            size_t padding_size = 0;
+            Write("pad", 3, padding_size);
+            static_cast<WpadIoctlRequest&>(request).padding_size += padding_size;
         } else if (request.tag == Common::IoctlRequest("SDAT").tag) {
             Free(static_cast<const Common::SdatIoctlRequest&>(request));
         } else if (request.tag != PrldIoctlRequest().tag) {  // nothing is far away

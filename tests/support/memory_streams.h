@@ -43,6 +43,8 @@ public:
     // What the location tells as a stream's identifier, which it may not be able to.
     std::function<uint64_t(uint64_t identifier)> TellIdentifier = std::identity();
 
+    bool PadsData = false;  // adds bytes of its own where a WpadIoctlRequest begins data
+
     // Of streams that are created from now on. Reads end with a volume, and fail in a deleted one.
     uint64_t VolumeSize = ~uint64_t{0};
     std::set<uint32_t> GetDeletedVolumes(const Common::String& name);

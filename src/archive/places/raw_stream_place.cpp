@@ -54,8 +54,10 @@ public:
         RioFileDelegate::Truncate(size);
         if (IsOk()) size_ = size;
     }
-    void IOCTL(Common::IoctlRequest& request) override {  // which may free a part of it
-        if (IsUnchanged()) RioFileDelegate::IOCTL(request);
+    void IOCTL(Common::IoctlRequest& request) override {  // which may free a part, or add one
+        if (!IsUnchanged()) return;
+        RioFileDelegate::IOCTL(request);
+        if (IsOk()) size_ = GetSize();
     }
     void Flush() override {
         RioFileDelegate::Flush();

@@ -152,11 +152,18 @@ private:
     CreationMode FindFormat(const String& name) const {
         if (Backup::Utils::HasQxfxExtension(name)) return NEW_FORMAT;
         backupmedia::ArchiveVolumeInfo volume;
-        const Error error = backupmedia::GetArchiveVolumeInfo(*GetRoot(), name, volume);
+        const auto read = [&] {
+            return backupmedia::GetArchiveVolumeInfo(*GetRoot(), name, volume);
+        };
+        Error error = read();
+        // Where a bad sector has taken the header, another copy of the stream may serve. But a
+        // share may only have been away.
+        if (error.FindByCode(Messages::CannotReadFile.code)) error = read();
         if (volume.Format != 0)
             return volume.State == backupmedia::VolumeState::Flagged ? FOLDER_ARCHIVE : OLD_FORMAT;
         if (!error.FindByCode(Messages::FileCorrupted.code) &&
-            !error.FindByCode(Messages::EndOfFile.code))
+            !error.FindByCode(Messages::EndOfFile.code) &&
+            !error.FindByCode(Messages::CannotReadFile.code))
             throw error;
         Common::TraceErrorAtLevel1(error);
         return NEW_FORMAT;

@@ -214,6 +214,7 @@ TEST_F(LocationStreams, HaveTheFormatOfTheirLocationAndFile) {
     Store("locked.qxf", bytes(0x8F5C36C6u, 1u, 1u));
     const Common::ForeignLock writer(folder_.Path() / "locked.qxf");
     ASSERT_EQ(mkfifo((folder_.Path() / "pipe.qxf").c_str(), 0600), 0);
+    std::filesystem::create_symlink("/proc/self/mem", folder_.Path() / "bad sector.qxf");
     Store("folder.qxf", bytes(0xA2B924CEu, uint16_t{24}, uint16_t{1}, uint64_t{1}, 0u, 1u));
     Store("other.qxf", "something else");
     Store("resolved_absent.qxf", "something else");
@@ -237,6 +238,7 @@ TEST_F(LocationStreams, HaveTheFormatOfTheirLocationAndFile) {
         {FOLDERS, u"other.qxf", 0, "open new other.qxf"},
         {FOLDERS, u"locked.qxf", 0, "open old locked.qxf"},
         {FOLDERS, u"pipe.qxf", 0, "", Messages::NotSupported.code},
+        {FOLDERS, u"bad sector.qxf", 0, "open new bad sector.qxf", kNotFound},
         {FOLDERS, u"absent.qxf", 0, "open new resolved_absent.qxf"},
         {FOLDERS, u"none.qxf", 0, "", kNotFound},
         {FOLDERS_NEW, u"none.qxf", 1, "open new none.qxf", kNotFound},

@@ -459,6 +459,7 @@ TEST_F(Archive2Storage, BacksUpWhereLocationsTellLittleOfTheirFiles) {
         memory_ = std::make_shared<MemoryStreams>();
         streams_ = memory_;
         memory_->TellIdentifier = tell;
+        memory_->PadsData = true;
         // New files have no names until they are closed.
         memory_->OnCall = [](const std::string& call) {
             if (call.starts_with("OpenStream")) throw Error(Messages::FileNotFound);
