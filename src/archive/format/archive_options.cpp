@@ -1,5 +1,7 @@
 #include "archive/format/archive_options.h"
 
+#include <bit>
+
 namespace ArchiveApi {
 
 void StoredArchiveOptions::ApplyTo(ArchiveOptions& options) const {
@@ -7,7 +9,8 @@ void StoredArchiveOptions::ApplyTo(ArchiveOptions& options) const {
     if (flags & kSessionFlag) options.SetSessionFlag(true);
     if (schema_version != 0) options.SetSchemaVersion(schema_version);
     if (hash_block_size != 0) options.SetHashBlockSize(hash_block_size);
-    if (data_padding != 0) options.SetDataPadding(data_padding);
+    // Any other is damage, which no checksum tells, and could make each unit take up to 4 GiB.
+    if (std::has_single_bit(data_padding)) options.SetDataPadding(data_padding);
 }
 
 StoredArchiveOptions StoreArchiveOptions(const ArchiveOptions& options) {

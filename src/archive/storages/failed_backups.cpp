@@ -63,9 +63,10 @@ bool IsItemDirty(const ItemReader& item) {
 
 std::optional<bool> IsSessionVisible(const ItemReader& backup,
                                      std::optional<uint32_t> shown_mask) try {
-    const uint32_t shown = shown_mask.value_or(FAILED_DIRTY | FAILED_WITHOUT_INFO);
-    return (shown & FAILED_DIRTY || !IsItemDirty(backup)) &&
-           (shown & FAILED_WITHOUT_INFO || !IsSessionWithoutInfo(backup));
+    if (!shown_mask) return true;
+    const bool is_dirty = IsItemDirty(backup);  // throws for a damaged one, even if all are shown
+    return (*shown_mask & FAILED_DIRTY || !is_dirty) &&
+           (*shown_mask & FAILED_WITHOUT_INFO || !IsSessionWithoutInfo(backup));
 } catch (const Common::Error& error) {
     Common::TraceErrorAtLevel3(error);
     return {};

@@ -25,6 +25,11 @@ TEST(ArchiveOptions, AreStoredWithEachSession) {
     EXPECT_EQ(read.GetSchemaVersion(), 1u);
     EXPECT_TRUE(read.GetSessionFlag());
     EXPECT_TRUE(read.IsCompressedHeader());
+
+    StoredArchiveOptions damaged = stored;
+    damaged.data_padding |= 0x80000000;
+    damaged.ApplyTo(read);
+    EXPECT_EQ(read.GetDataPadding(), 512u);
 }
 
 }  // namespace

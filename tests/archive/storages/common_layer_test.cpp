@@ -93,11 +93,10 @@ TEST(CommonStorageReader, ShowsFailedBackupsOnDemand) {
         const auto reader = OpenRoot(root, parameters, true);
         EXPECT_EQ(GetBackupTimes(*reader), c.visible);
         EXPECT_EQ(reader->GetChild({kSessionItemName, 0, 2}) != nullptr, c.visible.size() > 3);
+        // Nobody who lists them with their properties stops at a damaged one.
+        const auto listed = reader->GetChild({kSessionItemName, 0, 6});
+        EXPECT_THAT(GatherItemPropertiesByRank(*listed, std::set<uint32_t>{0}), IsEmpty());
     }
-
-    // Nobody who lists them with their properties stops at a damaged one.
-    const auto listed = OpenRoot(root, {}, true)->GetChild({kSessionItemName, 0, 6});
-    EXPECT_THAT(GatherItemPropertiesByRank(*listed, std::set<uint32_t>{0}), IsEmpty());
 
     // A storage that can't tell shows all of them, as sound ones.
     const auto reader = OpenRoot(root);

@@ -370,6 +370,7 @@ std::shared_ptr<ArchiveOptions> CheckArchiveOptions(Common::ri_file& metadata,
         const auto result = SessionLoader(session).LoadUnit(units);
         if (!damage) damage = session.GetDamage();
         if (result == SF_EMPTY) {
+            if (options->GetArchiveVersion() != 0) return options;
             if (!damage) {
                 Common::ThrowIfError(manager.GetBadSectorError());
                 throw Common::Error(kNoSessionError);
@@ -382,7 +383,8 @@ std::shared_ptr<ArchiveOptions> CheckArchiveOptions(Common::ri_file& metadata,
         if (!session.IsStarted() || session.GetDamage()) continue;
         session.GetStoredOptions().ApplyTo(*options);
         options->SetArchiveVersion(session.GetFormatVersion());
-        return options;
+        // It has no checksum: a wrong bit would pass for another schema, unless a later one tells.
+        if (usual_schema == 0 || options->GetSchemaVersion() == usual_schema) return options;
     }
 }
 

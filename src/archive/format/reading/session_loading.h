@@ -36,8 +36,9 @@ private:
 // The metadata holds something, but no session. It has no text.
 constexpr uint32_t kNoSessionError = 0x170404;
 
-// The options that the first session was written with. Without any metadata they are the usual
-// ones, and so they are with this schema where damage has left no beginning of a session.
+// The options that the first session was written with, or the first one with this schema if any has
+// it. Without any metadata they are the usual ones, and so they are with this schema where damage
+// has left no beginning of a session.
 std::shared_ptr<ArchiveOptions> CheckArchiveOptions(Common::ri_file& metadata,
                                                     uint16_t usual_schema = 0);
 // Throws UnsupportedArchiveVersion for an archive whose schema is another one, and for metadata

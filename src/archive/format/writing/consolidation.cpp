@@ -59,6 +59,9 @@ Children CollectChildren(InputArchive& input, const ItemTable& items, uint64_t i
             });
         if (replaced.empty() && !children.empty()) copies.heirs.emplace(version, copy_id);
         if (!older || (other_copy = copies.Find(older->to_id))) return children;
+        // Throws where damage has taken that version: no list tells which children it had.
+        if (input.GetMetadataEnd().is_damaged)
+            input.ReadRecord(older->to_position, sizeof(uint32_t));
         for (const ItemTable::Item* const child : all) {
             replaced.insert(child->id);
             for (const LinkRecord* link = links.Find(child->id); link;

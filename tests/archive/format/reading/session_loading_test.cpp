@@ -339,6 +339,15 @@ TEST(SessionLoading, ChecksTheOptionsOfTheFirstSession) {
     EXPECT_EQ(check(units, 3), 0u);
     EXPECT_EQ(check(units, 0), Messages::UnsupportedArchiveVersion.code);
     EXPECT_EQ(check(MetadataFile(), 3), 0u);
+
+    // A wrong bit in the first one costs no backup.
+    const auto session = [](u16 schema) {
+        return Header(0x205, Pack(u64{3}, u32{4096}, u32{0}, schema)) + End(1);
+    };
+    EXPECT_EQ(check(MetadataFile({session(0x103), session(3)}), 3), 0u);
+    EXPECT_EQ(check(MetadataFile({session(2), session(2)}), 3),
+              Messages::UnsupportedArchiveVersion.code);
+
     FailingFile failing(MakePlainFile(units.bytes));
     EXPECT_EQ(ThrownError([&] { CheckArchiveSchema(failing, 3); }).GetCode(),
               Messages::Canceled.code);

@@ -562,6 +562,20 @@ TEST_F(Archive2Storage, DamageCostsOneBackupAndSaysSo) {
         }
 }
 
+// Else its folders would seem to be empty.
+TEST_F(Archive2Storage, WhatABackupHasLostStaysAnErrorWithoutTheDamagedOne) {
+    BackUpFolder(100);
+    ASSERT_EQ(Refer(200, 100, u"Session/folder"), 0u);
+    ASSERT_FALSE(Backup(300));
+    std::string metadata = memory_->Load(kMetadata);
+    metadata[300] ^= 1;  // in the first backup
+    memory_->Store(kMetadata, metadata);
+    const std::pair<BackupTimes, BackupTimes> damaged{{300}, {199, 200}}, left{{300}, {200}};
+    EXPECT_EQ(ListBackups(), damaged);
+    ASSERT_FALSE(Delete({199}));
+    EXPECT_EQ(ListBackups(), left);
+}
+
 // A restore months later is too late to learn it.
 TEST_F(Archive2Storage, RefusesReferencesToDataThatIsLost) {
     ASSERT_FALSE(Backup(1));
