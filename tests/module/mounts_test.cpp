@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "support/provider.h"
 
 namespace {
@@ -561,6 +563,8 @@ TEST(Mounts, ReachEverybodyUnderTheNameThatHeKnows) {
         Json::Value& uri = catalogue[row]["Attributes"]["SliceUri"];
         uri = "file://" + uri.asString();
     }
+    Json::Value& online = catalogue[4]["Attributes"]["SliceUri"];
+    online = online.asString() + "&more=1";
     WriteJson(provider, "catalogue.json", catalogue);
     const std::pair<const char*, const char*> backups[] = {
         {"", R"({"recoveryPoint": 1766448000})"}, {"101", R"({"recoveryPoint": 1766880000})"}};
@@ -568,8 +572,13 @@ TEST(Mounts, ReachEverybodyUnderTheNameThatHeKnows) {
         for (const char* method : {"mount", "getPanelMetaData", "recoverMachine"})
             EXPECT_TRUE(provider.Ask(method, point, container)["result"].isObject())
                 << method << point;
+    provider.Ask("recoverMachine", R"({"recoveryPoint": 1766793600})");
+    std::set<std::string> ids;
     for (const Json::Value& recovery : provider.ReadJson("server/recoveries.json"))
-        EXPECT_EQ(recovery["backupId"].asString().find("file:"), std::string::npos);
+        ids.insert(recovery["backupId"].asString());
+    EXPECT_EQ(ids, (std::set<std::string>{catalogue[0]["Attributes"]["ID"].asString(),
+                                          catalogue[4]["Attributes"]["ID"].asString(),
+                                          catalogue[5]["Attributes"]["ID"].asString()}));
 
     catalogue[3]["Attributes"]["MetaInformation"][0]["second"] =
         "smb://nas/backups/hostdeck-1.qxfx";

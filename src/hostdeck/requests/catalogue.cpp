@@ -189,7 +189,8 @@ FoundBackup MakeBackup(const Por::ConstUnit& row) {
         .Time = attributes["CreationTime"].GetValue<int64_t>(0),
         .Plan = GetMaker(row),
         .HasPassword = attributes[".Archive.Settings.ProtectedByPassword"].GetValue<bool>(false)};
-    // One that the other goes on from is the archive's too, by another path than above.
+    // Where the archive has another path here than above, the other address goes on from it.
+    if (backup.Id.starts_with(archive)) return backup;
     if (backup.Uri.starts_with(backup.Id))
         backup.Id.clear();
     else if (backup.Id.starts_with(backup.Uri))

@@ -8,6 +8,7 @@
 #include "core/common/tracing.h"
 #include "core/file/directory_tree.h"
 #include "core/file/file_checks.h"
+#include "core/threads/thread.h"
 #include "io/enumerators.h"
 #include "io/files/does_file_exist.h"
 
@@ -157,8 +158,11 @@ private:
         };
         Error error = read();
         // Where a bad sector has taken the header, another copy of the stream may serve. But a
-        // share may only have been away.
-        if (error.FindByCode(Messages::CannotReadFile.code)) error = read();
+        // share may only have been away for a moment.
+        if (error.FindByCode(Messages::CannotReadFile.code)) {
+            Common::Sleep(1000);
+            error = read();
+        }
         if (volume.Format != 0)
             return volume.State == backupmedia::VolumeState::Flagged ? FOLDER_ARCHIVE : OLD_FORMAT;
         if (!error.FindByCode(Messages::FileCorrupted.code) &&

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <fstream>
+#include <thread>
 
 #include "archive/places/locations/opened_archive.h"
 #include "archive/places/messages.h"
@@ -12,6 +13,7 @@
 #include "backup/volume_names.h"
 #include "core/file/checked_operations.h"
 #include "core/file/posix_folder.h"
+#include "core/threads/thread.h"
 #include "io/pointer_variant.h"
 #include "platform/agent/folder_location.h"
 #include "support/file_driver.h"
@@ -251,6 +253,22 @@ TEST_F(LocationStreams, HaveTheFormatOfTheirLocationAndFile) {
         EXPECT_EQ(CodeOf([&] { streams->OpenStream(c.name, c.mode); }), c.code);
         EXPECT_EQ(location->call, c.opens);
     }
+}
+
+// In the wrong format, a sound archive would read as a damaged one.
+TEST_F(LocationStreams, KeepTheirFormatWhileAShareIsAwayForAMoment) {
+    const uint32_t header[] = {0x8F5C36C6, 1, 1};
+    Store("back", {reinterpret_cast<const char*>(header), sizeof header});
+    std::filesystem::create_symlink("/proc/self/mem", folder_.Path() / "site.qxf");
+    std::thread share([&] {
+        Common::Sleep(100);
+        std::filesystem::rename(folder_.Path() / "back", folder_.Path() / "site.qxf");
+    });
+    const auto location = std::make_shared<Location>(folder_.Path());
+    location->has_folder_archives = true;
+    CodeOf([&] { CreateLocationStreamAccessor(location, {})->OpenStream(u"site.qxf", 0); });
+    share.join();
+    EXPECT_EQ(location->call, "open old site.qxf");
 }
 
 TEST_F(LocationStreams, AreCreatedInTheFormatAskedFor) {
