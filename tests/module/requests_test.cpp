@@ -416,15 +416,15 @@ TEST_F(RequestsTest, PassOverPlansThatAreNotThere) {
         Try({{kHost, method, parameters, "-32603 "}});
     }
 
-    // One that is gone may be that of the resource, or the first that it could join. The server's
-    // list may go on changing for hours.
+    // One that goes just now may be that of the resource, or the first that it could join. The
+    // server's list may go on changing for hours.
     Json::Value plans = provider.ReadJson("server/plans.json");
     Json::Value gone = plans["00000001-AAAA-4AAA-8AAA-AAAAAAAAAAAA"];
     gone["id"] = "-GONE";
     plans["-GONE"] = gone;
     provider.Write("server/plans.json", Json::FastWriter().write(plans));
     provider.Write("server/faults.json",
-                   '[' + std::string(kGone) +
+                   R"([{"request": "backup/plans/-GONE"}, )" + std::string(kGone) +
                        R"(, {"request": "POST /bc/api/subscriptions/", "status": 200,)"
                        R"( "answer": [{}], "headers": {"Retry-After": "200"}}])");
     Try({{kHost, "configureBackup", kOn, "{}"}, {kWithout, "configureBackup", kOn, "{}"}});

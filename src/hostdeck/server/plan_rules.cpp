@@ -138,11 +138,14 @@ bool HoldsCommands(const Json::Value& value, bool is_command = false) {
 Verdict JudgePlan(const HostdeckResource& resource, const Json::Value& plan,
                   const BackupPlanRequest& wanted, const KnownBackups& backups) {
     const bool may_change = MayChange(resource, plan, backups);
-    if (!MayJoin(resource, plan, backups) || !IsUsable(plan, wanted, may_change))
+    const bool is_inside = HoldsResource(plan, resource);
+    // Panels send back what they were shown, also of a password that others have chosen.
+    const bool knows_password = may_change || (is_inside && wanted.UsesPassword());
+    if (!MayJoin(resource, plan, backups) || !IsUsable(plan, wanted, knows_password))
         return Verdict::Leave;
     if (may_change) return Verdict::Change;
     if (IsAsWanted(plan, wanted.Plan)) return Verdict::Keep;
-    return HoldsResource(plan, resource) ? Verdict::Forbid : Verdict::Leave;
+    return is_inside ? Verdict::Forbid : Verdict::Leave;
 }
 
 bool IsPlanOwn(const HostdeckResource& resource, const Json::Value& plan,

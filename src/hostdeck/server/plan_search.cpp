@@ -141,8 +141,9 @@ HostdeckError TransportLayer::JoinPlan(const HostdeckResource& resource,
     HostdeckError result = GetProtectedResourcePlans(resource, plans);
     if (result.HasError()) return result;
     while (FindPlanForResource(plans, {}, resource, false, plan_id).IsOk()) {
-        if (const auto used = UsePlan(resource, plan_id, wanted, {})) return *used;
-        unfit_ids.insert(plan_id);
+        const auto used = UsePlan(resource, plan_id, wanted, {});
+        if (!used) unfit_ids.insert(plan_id);
+        if (used && used->Code != kNoPlan) return *used;
         RemovePlan(plans, plan_id);
     }
     if (!unfit_ids.empty()) return kNoPlan;

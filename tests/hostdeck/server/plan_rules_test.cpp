@@ -111,6 +111,11 @@ TEST(PlanRules, LeavePlansThatCannotDoWhatIsAsked) {
         // Without a new password, the one that the plan has is meant.
         {{kMachine.Id}, "{}", kLocked, {.Plan = Parse("{\"options\": " + kLocked + '}')}, Change},
         {{kMachine.Id}, "{}", kOpen, {.Plan = Parse("{\"options\": " + kLocked + '}')}, Leave},
+        {{kMachine.Id, kOtherMachine},
+         "{}",
+         kLocked,
+         {.Plan = Parse("{\"options\": " + kLocked + '}')},
+         Keep},
         {{kMachine.Id}, "{}", kLocked, {.Plan = Parse("{\"options\": " + kOpen + '}')}, Change},
     };
     for (const auto& c : cases) {
