@@ -1,6 +1,7 @@
 #include "archive/sessions/remote/remote_blobs.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
@@ -12,6 +13,10 @@ using Clock = std::chrono::steady_clock;
 
 constexpr size_t kAtOnce = 32;  // are asked for when no more than these are left
 constexpr uint64_t kBeginning = 64 << 10;
+
+// No more are asked for while all views together have more than these. When the line breaks, an
+// agent still knows its last 256 replies, and a call whose reply it has forgotten fails.
+constexpr size_t kMostOfAllViews = 96;
 
 // A tape has to be wound to the blob, and what is read ahead of its turn would wind it back and
 // forth. Nobody else takes so long for so little.
@@ -79,7 +84,10 @@ void RemoteBlobs::Expect(uint64_t handle, std::span<const BlobName> blobs) {
         next = std::ranges::next(std::ranges::find(blobs, view.Blobs.back().Name), 1, blobs.end());
     else
         view.Blobs.clear();  // they have been passed over
-    if (view.Blobs.size() + opened_.size() > kAtOnce) return;
+    size_t open = opened_.size();
+    if (view.Blobs.size() + open > kAtOnce) return;
+    for (const View& other : std::views::values(views_)) open += other.Blobs.size();
+    if (open > kMostOfAllViews) return;
     for (size_t left = std::min(kAtOnce, 4 * view.InOrder); left > 0 && next != blobs.end();
          --left, ++next) {
         const auto blob = std::make_shared<Blob>(executor_, session);

@@ -453,6 +453,18 @@ TEST_F(RemoteFilesTest, AreOpenedAheadOfWhoeverReadsThemInOrder) {
     EXPECT_GE(most_open_, 30);
 }
 
+// The agent keeps a limited number of replies for when the line breaks.
+TEST_F(RemoteFilesTest, AreOpenedAheadOnlySoFarHoweverManyViewsAreRead) {
+    const auto bridge = OpenBridge();
+    std::vector<Readers> views;
+    for (int i = 0; i < 12; ++i) {
+        views.push_back(ListFiles(bridge));
+        for (size_t j = 0; j < 9; ++j) ReadWhole(views.back(), j);
+    }
+    bridge->Close(true);
+    EXPECT_LE(most_open_, 2 * 64 + 20);  // nobody waits until one is closed
+}
+
 TEST_F(RemoteFilesTest, OnATapeAreReadInTheirTurn) {
     const auto bridge = OpenBridge();
     const auto count = archive_->OnCall;
