@@ -156,7 +156,7 @@ TEST_F(Load, KilledAgentChangesNothingTwice) {
          "GET /bc/api/xqv/resources?"},
     };
     const auto count_calls = [&](const std::string& call) {
-        const std::string log = provider.ReadText("server/requests.log");
+        const std::string log = '\n' + provider.ReadText("server/requests.log");
         int count = 0;
         for (size_t i = 0; (i = log.find('\n' + call, i)) != log.npos; ++i) ++count;
         return count;
