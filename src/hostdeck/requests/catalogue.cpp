@@ -189,8 +189,8 @@ FoundBackup MakeBackup(const Por::ConstUnit& row) {
         .Time = attributes["CreationTime"].GetValue<int64_t>(0),
         .Plan = GetMaker(row),
         .HasPassword = attributes[".Archive.Settings.ProtectedByPassword"].GetValue<bool>(false)};
-    // Where the archive has another path here than above, the other address goes on from it.
-    if (backup.Id.starts_with(archive)) return backup;
+    if (backup.Id.starts_with(archive)) return backup;  // surely its own
+    // Where one begins with the other, that is the archive's, by another path than its stream has.
     if (backup.Uri.starts_with(backup.Id))
         backup.Id.clear();
     else if (backup.Id.starts_with(backup.Uri))

@@ -30,8 +30,8 @@ struct FoundBackup {
     int64_t Time = 0;             // of its creation
     Common::Guid Plan = {};       // which made it, by its local id; the agent may have forgotten it
     bool HasPassword = false;
-    // The archive has another one of that second, or the catalogue has this one twice, as where a
-    // location is known by two addresses, or not at all. The agent can tell.
+    // The archive has another one of that second, or the catalogue doesn't know this one, or has it
+    // twice, as where a location is known by two addresses. The agent can tell.
     bool MayHaveTwin = false;
 };
 

@@ -142,8 +142,10 @@ HostdeckError TransportLayer::JoinPlan(const HostdeckResource& resource,
     if (result.HasError()) return result;
     while (FindPlanForResource(plans, {}, resource, false, plan_id).IsOk()) {
         const auto used = UsePlan(resource, plan_id, wanted, {});
-        if (!used) unfit_ids.insert(plan_id);
-        if (used && used->Code != kNoPlan) return *used;
+        if (!used)
+            unfit_ids.insert(plan_id);
+        else if (used->Code != kNoPlan)
+            return *used;
         RemovePlan(plans, plan_id);
     }
     if (!unfit_ids.empty()) return kNoPlan;
