@@ -65,7 +65,7 @@ public:
 
     void Read(void* buffer, size_t size, size_t& count) override {
         count = 0;
-        if (!Report("Read", std::to_string(size))) return;
+        if (!Report("Read", std::to_string(size) + " at " + std::to_string(position_))) return;
         const std::lock_guard lock(streams_->mutex_);
         const uint64_t volume_size = bytes_->volume_size;
         if (bytes_->deleted_volumes.contains(position_ / volume_size))

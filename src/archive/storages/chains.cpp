@@ -1,13 +1,12 @@
 #include "archive/storages/chains.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <ranges>
 
 #include "archive/storages/messages.h"
-#include "core/common/error_record.h"
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
+#include "core/file/file_error.h"
 #include "core/file/messages.h"
 #include "core/text/base64.h"
 #include "serialization/flat_record.h"
@@ -47,14 +46,6 @@ bool MayPass(const Error& error) {
            !error.FindByCode(Messages::FileCorrupted.code);
 }
 
-// Or a damaged inode. A network error can look like one, so one failure alone doesn't tell.
-bool MayBeBadSector(const Error& error) {
-    const Error system_error = error.FindByCode(Common::kPosixErrorCode);
-    if (!system_error) return !!error.FindByCode(Messages::CannotReadFile.code);
-    const int64_t code = system_error.GetNumberParameter("code");
-    return code == EIO || code == EBADMSG || code == EUCLEAN;
-}
-
 // It makes no difference whether the stream can't be opened or not be read.
 Error CheckStream(ArchivePlace& place, const String& stream) try {
     return place.CheckDataIntegrity(stream);
@@ -83,7 +74,7 @@ LastChains FindLastChain(ArchivePlace& place, const String& storage, uint32_t mo
         const bool can_read_others = IsOpenMode3(mode) && get_other_streams &&
                                      std::ranges::any_of(get_other_streams(chain), can_read);
         if (can_read_others) error = CheckStream(place, stream);
-        if (!can_read_others || (MayPass(error) && !MayBeBadSector(error))) throw error;
+        if (!can_read_others || (MayPass(error) && !Common::MayBeBadSector(error))) throw error;
         return error;
     };
     const String corrupted_property = storage + u".chains.corrupted";

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "core/common/error_record.h"
 #include "core/file/messages.h"
 
 namespace Common {
@@ -49,6 +50,13 @@ Error MakeFileError(const RaisedText& failure, const std::string& path,
     else if (!path.empty())
         error.With("path", path);
     return AddPosixError(error, error_number, failure.code.here);
+}
+
+bool MayBeBadSector(const Error& error) {
+    const Error system_error = error.FindByCode(kPosixErrorCode);
+    if (!system_error) return !!error.FindByCode(Messages::CannotReadFile.code);
+    const int64_t code = system_error.GetNumberParameter("code");
+    return code == EIO || code == EBADMSG || code == EUCLEAN;
 }
 
 }  // namespace Common

@@ -12,4 +12,8 @@ namespace Common {
 Error MakeFileError(const RaisedText& failure, const std::string& path = {},
                     const std::string& second_path = {});
 
+// Whether a read may have failed at a bad sector, or a damaged inode. A network error can look like
+// one, so one failure alone doesn't tell.
+bool MayBeBadSector(const Error& error);
+
 }  // namespace Common

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
+#include <set>
 
 #include "core/file/checked_operations.h"
+#include "core/file/file_error.h"
 #include "io/files/file_delegate.h"
 
 namespace VizOdiziv {
@@ -51,7 +53,8 @@ private:
     // Gives false, and has an error, when the file doesn't hold what its size promised.
     bool ReadChunk(uint64_t block, uint64_t offset, void* buffer, size_t size) {
         // The cache counts no further; what lies behind is read as it is asked for.
-        if (block > std::numeric_limits<uint32_t>::max()) return ReadFile(position_, buffer, size);
+        if (block > std::numeric_limits<uint32_t>::max() || bad_blocks_.contains(block))
+            return ReadFile(position_, buffer, size);
         if (uncached_ && block == last_block_) {
             std::memcpy(buffer, uncached_->GetData() + offset, size);
             return true;
@@ -62,7 +65,15 @@ private:
         const uint64_t length = std::min(block_length_, size_ - start);
         auto data = std::move(uncached_);
         if (!data || data->GetDataSize() != length) data = CreateUninitializedBuffer(length);
-        if (!ReadFile(start, data->GetData(), length)) return false;
+        if (!ReadFile(start, data->GetData(), length)) {
+            const Error error = TakeError();
+            if (size < length && MayBeBadSector(error)) {
+                bad_blocks_.insert(block);
+                return ReadFile(position_, buffer, size);
+            }
+            SetError(error);
+            return false;
+        }
         std::memcpy(buffer, data->GetData() + offset, size);
 
         row_ = block == last_block_ + 1 ? row_ + 1 : 0;
@@ -90,6 +101,7 @@ private:
     const uint32_t client_;
     int64_t position_ = 0;
 
+    std::set<uint64_t> bad_blocks_;     // whose bad sectors leave others that can be read
     uint64_t last_block_ = 0;           // that was read from the file
     uint64_t row_ = 0;                  // how many were before it, one behind the other
     std::unique_ptr<Buffer> uncached_;  // the last block, unless the cache has got it

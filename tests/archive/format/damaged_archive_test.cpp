@@ -39,12 +39,12 @@ std::string MakeContent(uint16_t name) {
     return content;
 }
 
-void AddSlice(Archive& archive, uint16_t number) {
+void AddSlice(Archive& archive, uint16_t number, size_t noise_size = 300) {
     const auto last = archive.GetLastSubitem();
     const auto slice = last ? archive.CreateLinkedSubitem(last->GetId()) : archive.CreateSubitem();
     // A crash may leave a small gap.
     std::mt19937 random(number);
-    std::string noise(300, '\0');
+    std::string noise(noise_size, '\0');
     for (char& byte : noise) byte = char(random());
     slice->WriteAttribute(kNoise, ATTRIBUTE_RESIDENT, noise.data(), noise.size());
     for (uint16_t name = number * kItemCount; name != (number + 1) * kItemCount; ++name) {
@@ -130,11 +130,11 @@ private:
 
 // The bytes of an archive, and where each backup ended in them.
 struct Bytes {
-    explicit Bytes(uint32_t compression_level) {
+    explicit Bytes(uint32_t compression_level, size_t noise_size = 300) {
         const Streams streams{OpenBytes({}, compression_level), OpenBytes({}, compression_level)};
         for (uint16_t number = 0; number != kSliceCount; ++number) {
             AppendArchiveImpl archive(streams.metadata, streams.data, 0);
-            AddSlice(archive, number);
+            AddSlice(archive, number, noise_size);
             archive.Save();
             metadata = ContentsOf(*streams.metadata->GetIFile());
             data = ContentsOf(*streams.data->GetIFile());
@@ -225,31 +225,31 @@ TEST(DamagedArchive, LosesOnlyWhatTheDamageTouches) {
 
 class BadSectorFile final : public VizOdiziv::RioFileDelegate {
 public:
-    BadSectorFile(const std::string& bytes, uint64_t sector_start)
-        : VizOdiziv::RioFileDelegate(MakePlainFile(bytes)), sector_start_(sector_start) {}
+    BadSectorFile(const std::string& bytes, uint64_t page_start)
+        : VizOdiziv::RioFileDelegate(MakePlainFile(bytes)), page_start_(page_start) {}
 
     void IOCTL(Common::IoctlRequest&) override { SetNotSupported(); }
     void Read(void* buffer, size_t size, size_t& count) override {
         const uint64_t start = SeekRel(0);
         count = 0;
-        if (start < sector_start_ + kSector && start + size > sector_start_)
+        if (start < page_start_ + kPage && start + size > page_start_)
             return SetError(Common::Error(Messages::CannotReadFile));
         VizOdiziv::RioFileDelegate::Read(buffer, size, count);
     }
 
-    static constexpr uint64_t kSector = 512;
+    static constexpr uint64_t kPage = 4096;  // the kernel reads whole ones
 
 private:
-    const uint64_t sector_start_;
+    const uint64_t page_start_;
 };
 
 TEST(DamagedArchive, ABadSectorIsDamageToReadersAndStopsWriters) {
-    const Bytes bytes(3);
-    for (uint64_t start = 0; start < bytes.metadata.size(); start += BadSectorFile::kSector) {
+    const Bytes bytes(3, 5000);
+    for (uint64_t start = 0; start < bytes.metadata.size(); start += BadSectorFile::kPage) {
         SCOPED_TRACE(start);
         const auto open = [&] { return std::make_unique<BadSectorFile>(bytes.metadata, start); };
         std::string copy = bytes.metadata;
-        copy.replace(start, BadSectorFile::kSector, BadSectorFile::kSector, '\0')
+        copy.replace(start, BadSectorFile::kPage, BadSectorFile::kPage, '\0')
             .resize(bytes.metadata.size());
         const Reader reader({OpenReadStream(open()), OpenBytes(bytes.data)});
         const Reader reader_of_copy({OpenBytes(copy), OpenBytes(bytes.data)});

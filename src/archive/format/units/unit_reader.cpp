@@ -10,6 +10,7 @@
 #include "core/common/exception.h"
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
+#include "core/file/file_error.h"
 #include "core/file/messages.h"
 
 namespace ArchiveApi {
@@ -21,6 +22,7 @@ using Common::Error;
 constexpr uint32_t kMostUnpackedSize = 64 << 20;
 constexpr size_t kLengthSize = 4;  // of the length in front of the data
 constexpr size_t kWordSize = 4;    // of the end word
+constexpr uint64_t kPage = 4096;   // which the kernel reads whole
 
 Common::pread_file* GetReader(Common::ri_file& file) {
     Common::PredIoctlRequest request;
@@ -142,23 +144,44 @@ size_t InputStreamManager::ReadFile(uint64_t offset, void* buffer, size_t size) 
     size = std::min<uint64_t>(size, file_size - std::min(offset, file_size));
     size_t count = 0;
     if (size == 0) return count;
+    const auto read_parts = [&](uint64_t middle) {
+        const size_t first = middle - offset;
+        return ReadFile(offset, buffer, first) +
+               ReadFile(middle, static_cast<uint8_t*>(buffer) + first, size - first);
+    };
+
+    const uint64_t end = offset + size;
+    if (const auto [bad_start, bad_end] = FindBadPage(offset); bad_start < end) {
+        if (offset < bad_start) return read_parts(bad_start);
+        if (bad_end < end) return read_parts(bad_end);
+        std::memset(buffer, 0, size);
+        return size;
+    }
     const Error error = TryReadFile(offset, buffer, size, count);
     if (!error) return count;
-    if (!is_metadata_ || !error.FindByCode(Messages::CannotReadFile.code)) throw error;
+    if (!is_metadata_ || !Common::MayBeBadSector(error)) throw error;
 
-    constexpr uint32_t kSector = 512;
-    const size_t half = RoundUp(offset + (size + 1) / 2, kSector) - offset;
-    if (half < size)
-        return ReadFile(offset, buffer, half) +
-               ReadFile(offset + half, static_cast<uint8_t*>(buffer) + half, size - half);
+    const uint64_t page = offset / kPage;
+    const uint64_t middle = std::max((offset + size / 2) / kPage, page + 1) * kPage;
+    if (middle < end) return read_parts(middle);
 
-    constexpr size_t kMostBadSectors = 32;  // where there are more, all of the disk may be gone
+    constexpr size_t kMostBadPages = 4;  // where there are more, all of the disk may be gone
+    {
+        std::lock_guard lock(file_mutex_);
+        if (bad_pages_.size() == kMostBadPages && !bad_pages_.contains(page)) throw error;
+        bad_pages_.insert(page);
+        bad_page_error_ = error;
+    }
+    return ReadFile(offset, buffer, size);
+}
+
+// Each read of it may take seconds. Without its end, the next cipher block is lost, too.
+std::pair<uint64_t, uint64_t> InputStreamManager::FindBadPage(uint64_t offset) {
+    const uint64_t block_size = data_start_ == 0 ? 0 : 16;
     std::lock_guard lock(file_mutex_);
-    bad_sectors_.insert(offset / kSector);
-    if (bad_sectors_.size() > kMostBadSectors) throw error;
-    bad_sector_error_ = error;
-    std::memset(buffer, 0, size);
-    return size;
+    const auto page = bad_pages_.lower_bound((offset - block_size) / kPage);
+    if (page == bad_pages_.end()) return {~uint64_t{0}, ~uint64_t{0}};
+    return {*page * kPage, (*page + 1) * kPage + block_size};
 }
 
 Error InputStreamManager::TryReadFile(uint64_t offset, void* buffer, size_t size, size_t& count) {
@@ -172,7 +195,7 @@ Error InputStreamManager::TryReadFile(uint64_t offset, void* buffer, size_t size
 
 Error InputStreamManager::GetBadSectorError() {
     std::lock_guard lock(file_mutex_);
-    return bad_sector_error_;
+    return bad_page_error_;
 }
 
 // ---- Units
@@ -422,7 +445,7 @@ uint64_t InputStreamManager::FindUnitByEnd(uint64_t end) {
 }
 
 bool InputStreamManager::HasLostPage(uint64_t start, uint64_t end) {
-    constexpr uint64_t kPage = 4096, kCipherBlock = 16, kLeastSize = 64;
+    constexpr uint64_t kCipherBlock = 16, kLeastSize = 64;
     std::vector<uint8_t> bytes(kPage);
     for (uint64_t next; start < end; start = next) {
         next = std::min(end, RoundUp(start + 1, kPage));

@@ -51,7 +51,7 @@ constexpr uint64_t kMetadataCacheLimit = 16 << 20, kDataCacheLimit = 32 << 20;
 
 // Reads the units of one file of an archive. It keeps those used last in memory, unpacked, and
 // shows the file as it was when this object was made, however it grows. Errors of the file are
-// thrown, but a few bad sectors of the metadata read as zeros. Once SetVersion and
+// thrown, but a few pages of the metadata on bad sectors read as zeros. Once SetVersion and
 // AddUnitInfoSource have been called, several threads may read at once.
 class InputStreamManager {
 public:
@@ -111,6 +111,7 @@ private:
 
     size_t ReadFile(uint64_t offset, void* buffer, size_t size);
     Common::Error TryReadFile(uint64_t offset, void* buffer, size_t size, size_t& count);
+    std::pair<uint64_t, uint64_t> FindBadPage(uint64_t offset);  // there or behind
     bool CanBeUnit(const UnitHeader& header) const;
     const UnitInfoSource* FindSource(uint64_t offset) const;
     std::optional<CommonUnitInfo> FindUnitInfo(uint64_t offset) const;
@@ -127,8 +128,8 @@ private:
     Common::ri_file& file_;
     std::mutex file_mutex_;  // held while the file is read, unless it has a reader
     Common::pread_file* reader_;
-    std::set<uint64_t> bad_sectors_;
-    Common::Error bad_sector_error_;
+    std::set<uint64_t> bad_pages_;  // of the metadata
+    Common::Error bad_page_error_;
     const bool is_metadata_;
     const uint32_t padding_;
     std::atomic<uint64_t> file_size_;

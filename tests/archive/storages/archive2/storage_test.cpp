@@ -10,6 +10,7 @@
 #include "archive/format/messages.h"
 #include "archive/format/read_only_archive.h"
 #include "archive/items/messages.h"
+#include "archive/places/cached_place.h"
 #include "archive/places/guarded_place.h"
 #include "archive/places/locations/location_stream_accessor.h"
 #include "archive/places/messages.h"
@@ -47,8 +48,10 @@ protected:
         auto lock = FolderLocks(folder_.Path()).CreateLock(name_);
         lock->Lock(IsReadMode(mode) ? READ_LOCK : WRITE_LOCK);
         return CreateThreadSafeArchivePlace(
-            CreateRawStreamArchivePlace(OpenAppArchiveData(name_, streams_, false), streams_,
-                                        nullptr, std::move(lock), mode, false, nullptr));
+            CreateArchivePlaceWithCacheSupport(  // as a session does
+                CreateRawStreamArchivePlace(OpenAppArchiveData(name_, streams_, false), streams_,
+                                            nullptr, std::move(lock), mode, false, nullptr),
+                CreateLruBlockCache(kPlaceCacheBlockSize, kPlaceCacheBlocks)));
     }
     std::unique_ptr<StorageSession> Open(uint32_t mode) {
         const auto place = OpenPlace(mode);
@@ -77,6 +80,17 @@ protected:
         const auto session = Open(MODE_APPEND);
         session->Write(backup);
         session->Commit();
+    }
+    // Adds some backups that each take most of a page of the metadata.
+    void FillPages() {
+        std::mt19937 random;
+        for (int64_t time = 1; time != 7; ++time) {
+            String name;
+            while (name.size() < 1800) name += char16_t(0x100 + random() % 0x7000);
+            TreeItem backup = MakeBackup(time);
+            backup.Children.push_back({.Uid = {name, 0, time}});
+            ASSERT_FALSE(Backup(backup));
+        }
     }
     // Adds a backup with an item of an earlier one.
     uint32_t Refer(int64_t time, int64_t to, const char16_t* path) {
@@ -560,6 +574,50 @@ TEST_F(Archive2Storage, DamageCostsOneBackupAndSaysSo) {
             ASSERT_FALSE(ArchiveApi::InputArchiveImpl(OpenForRead(kMetadata), OpenForRead(kData))
                              .IsDamaged());
         }
+}
+
+TEST_F(Archive2Storage, ABadSectorCostsAsMuchAsZerosInItsPlace) {
+    constexpr size_t kPage = 4096;  // the kernel reads whole ones
+    for (const bool is_encrypted : {false, true}) {
+        if (is_encrypted) parameters_ = WithPassword(u"secret");
+        DeleteArchive();
+        FillPages();
+        const std::string metadata = memory_->Load(kMetadata);
+        const size_t step = is_encrypted ? 4 * kPage : kPage;  // a password takes half a second
+        for (size_t page = is_encrypted * kPage; page < metadata.size(); page += step) {
+            SCOPED_TRACE(testing::Message() << is_encrypted << " at " << page);
+            std::string copy = metadata;
+            copy.replace(page, kPage, kPage, '\0').resize(metadata.size());
+            memory_->Store(kMetadata, copy);
+            const BackupTimes expected = ListBackups().first;
+            memory_->Store(kMetadata, metadata);
+            memory_->OnCall = [=](const std::string& call) {
+                size_t size, start;
+                const bool is_read =
+                    std::sscanf(call.c_str(), "Read site.qxf.meta %zu at %zu", &size, &start) == 2;
+                if (is_read && start < page + kPage && start + size > page)
+                    throw Error(Messages::CannotReadFile);
+            };
+            EXPECT_EQ(ListBackups().first, expected);
+            memory_->OnCall = nullptr;
+        }
+    }
+}
+
+// Each read may take it a minute.
+TEST_F(Archive2Storage, AsksNoPlaceThatStoppedAnsweringForLong) {
+    FillPages();
+    for (const uint32_t mode : {MODE_READ, MODE_APPEND}) {
+        int reads = 0;
+        memory_->OnCall = [&](const std::string& call) {
+            if (!call.starts_with("Read ")) return;
+            ++reads;
+            throw Error(Messages::CannotReadFile);
+        };
+        EXPECT_TRUE(ThrownError([&] { Open(mode)->Describe(); }));
+        EXPECT_LT(reads, 10);
+        memory_->OnCall = nullptr;
+    }
 }
 
 // Else its folders would seem to be empty.
