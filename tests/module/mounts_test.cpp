@@ -410,19 +410,29 @@ TEST(Mounts, TakeABackupThatTheCatalogueHasTwiceForOne) {
     }
 }
 
-// The agent knows the archive by another path than the row does.
+// The archive has two paths. The agent knows one of them.
 TEST(Mounts, OpenTheBackupOfTheRightCustomer) {
     Provider provider;
     provider.Write("backups/host-2/disk1/home/metadata.json", "own");
     Json::Value catalogue = provider.ReadJson("catalogue.json");
     Json::Value& row = catalogue[1]["Attributes"];
     row["Instances"][0] = "A1B2C3D4-1020-4102-8102-000000000102";
-    row["MetaInformation"][0]["second"] = "/mnt/backups/hostdeck-1.qxfx";
     const Json::Value archive = "/backups/hostdeck-1.qxfx", backup = "/backups/hostdeck-1.qxfx/2";
-    const std::pair<Json::Value, Json::Value> rows[] = {
-        {archive, archive}, {backup, archive}, {archive, backup}};
+    const Json::Value other = "/mnt/backups/hostdeck-1.qxfx";
+    const struct {
+        Json::Value stream, id, uri;
+    } rows[] = {{other, archive, archive},
+                {other, archive, ""},
+                {other, backup, archive},
+                {other, archive, backup},
+                {archive, other, backup}};
     Json::Value another = provider.ReadJson("backups/host-1.json");
-    for (const auto& [id, uri] : rows) {
+    for (const auto& [stream, id, uri] : rows) {
+        if (id == backup || uri == backup) {  // which tells it from others of that second
+            another["time"] = 1766534400;
+            WriteJson(provider, "backups/host-1.json", another);
+        }
+        row["MetaInformation"][0]["second"] = stream;
         row["ID"] = id;
         row["SliceUri"] = uri;
         WriteJson(provider, "catalogue.json", catalogue);
@@ -431,8 +441,6 @@ TEST(Mounts, OpenTheBackupOfTheRightCustomer) {
         };
         EXPECT_EQ(ask("getPanelMetaData")["metadata"], "own");
         EXPECT_TRUE(ask("recoverMachine").isObject());
-        another["time"] = 1766534400;  // an address of its own still tells them apart
-        WriteJson(provider, "backups/host-1.json", another);
     }
     for (const Json::Value& recovery : provider.ReadJson("server/recoveries.json"))
         EXPECT_EQ(recovery["backupId"], backup);
@@ -553,6 +561,17 @@ TEST(Mounts, FindTheirOwnSecrets) {
             provider.Ask("mount", R"({"recoveryPoint": )" + std::string(point) + '}')["result"]
                 .isObject())
             << point;
+}
+
+// Nor does any plan name the machine.
+TEST(Mounts, FindThePasswordOfABackupWithoutAPlan) {
+    Provider provider;
+    Json::Value catalogue = provider.ReadJson("catalogue.json");
+    catalogue[2]["Attributes"]["Archive.Settings"]["Attributes"] = Json::arrayValue;
+    for (Json::Value& row : catalogue)
+        if (row["^Is"] == "Vuva::Dto::ProtectionPlan") row["__cache.Sources"] = Json::arrayValue;
+    WriteJson(provider, "catalogue.json", catalogue);
+    EXPECT_TRUE(provider.Ask("mount", R"({"recoveryPoint": 1766620800})")["result"].isObject());
 }
 
 // The catalogue may write each address in its own way.

@@ -433,6 +433,19 @@ TEST_F(RequestsTest, PassOverPlansThatAreNotThere) {
     EXPECT_EQ(plans["00000001-AAAA-4AAA-8AAA-AAAAAAAAAAAA"]["sources"]["data"].size(), 2u);
 }
 
+// As for a resource that was never protected. It asks for less than the machine's plan does.
+TEST_F(RequestsTest, SwitchOnWhereTheServerHasNoListOfPlans) {
+    for (const char* status : {"404", "200"}) {
+        provider.Write(
+            "server/faults.json",
+            R"([{"request": "protected_resources", "times": 9, "answer": {}, "status": )" +
+                std::string(status) + "}]");
+        Try({{kWithout, "configureBackup",
+              R"({"isEnabled": true, "plan": {"retention": {"keep": 1}}})", "{}"}});
+        EXPECT_EQ(provider.ReadJson("server/plans.json").size(), 3u);
+    }
+}
+
 // "On" waits until the server knows the panel.
 TEST_F(RequestsTest, SwitchBackupsOffWhileTheyAreSwitchedOn) {
     const std::string resources = provider.ReadText("server/resources.json");

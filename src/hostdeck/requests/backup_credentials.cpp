@@ -31,14 +31,16 @@ String MakePasswordKey(const Guid& plan) {
 }  // namespace
 
 // The plan's own password comes before that of the whole machine. Where the agent has forgotten the
-// plan, one of the others has its owner.
+// plan, one of the others has its owner. Last come the passwords of other plans, for a container
+// only of its own.
 String BackupAccess::FindPassword(const HostdeckResource& resource, const Guid& plan) const {
     const std::vector<LocalPlan> plans = catalogue_.GetPlans(resource, plan);
     std::vector<ProfileEntry> entries;
     for (const LocalPlan& any : plans) entries.emplace_back(any.Owner, MakePasswordKey(plan));
     entries.emplace_back(kSystemProfileId, u"_any_archive_");
     for (const LocalPlan& any : plans)
-        if (any.IsPresent) entries.emplace_back(any.Owner, MakePasswordKey(any.Id));
+        if (any.IsPresent || !resource.IsContainer)
+            entries.emplace_back(any.Owner, MakePasswordKey(any.Id));
     const auto found = FindFirst(plan, kArchivePassword, entries);
     if (!found) throw Error(Messages::CannotResolvePassword, plan);
     return found->Password;

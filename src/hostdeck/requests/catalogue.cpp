@@ -8,6 +8,7 @@
 
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
+#include "core/file/os_path.h"
 #include "hostdeck/json.h"
 #include "hostdeck/locations.h"
 #include "hostdeck/requests/messages.h"
@@ -190,8 +191,11 @@ FoundBackup MakeBackup(const Por::ConstUnit& row) {
         .Plan = GetMaker(row),
         .HasPassword = attributes[".Archive.Settings.ProtectedByPassword"].GetValue<bool>(false)};
     if (backup.Id.starts_with(archive)) return backup;  // surely its own
-    // Where one begins with the other, that is the archive's, by another path than its stream has.
-    if (backup.Uri.starts_with(backup.Id))
+    // Else one may be the archive's, by another path than its stream has: an ID that ends with the
+    // same file, or one with which the other begins.
+    const bool is_archive = Common::ExtractFileName(backup.Id) == Common::ExtractFileName(archive);
+    if (is_archive && backup.Uri.empty()) backup.Uri = backup.Id;
+    if (is_archive || backup.Uri.starts_with(backup.Id))
         backup.Id.clear();
     else if (backup.Id.starts_with(backup.Uri))
         backup.Uri.clear();

@@ -104,7 +104,10 @@ private:
     RestResponse PostOnce(const std::string& path, const Json::Value& body);
 
     HostdeckError GetApplicablePlans(const HostdeckResource& resource, std::set<std::string>& ids);
-    HostdeckError GetProtectedResourcePlans(const HostdeckResource& resource, Json::Value& plans);
+    // The server may have no list for a resource that was never protected. That is an error unless
+    // it may be missing.
+    HostdeckError GetProtectedResourcePlans(const HostdeckResource& resource, Json::Value& plans,
+                                            bool may_be_missing = false);
     HostdeckError GetBackupPlansBySubscription(Json::Value& plans);
     HostdeckError ReadPlan(const std::string& plan_id, Json::Value& plan);  // kNoPlan: it is gone
 

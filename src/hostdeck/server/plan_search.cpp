@@ -59,11 +59,14 @@ HostdeckError TransportLayer::GetApplicablePlans(const HostdeckResource& resourc
 }
 
 HostdeckError TransportLayer::GetProtectedResourcePlans(const HostdeckResource& resource,
-                                                        Json::Value& plans) {
+                                                        Json::Value& plans, bool may_be_missing) {
     const RestResponse listing =
         MakeRequest(HttpMethod::Get,
                     "api/xqv/protected_resources?resourceId=" + resource.InstanceId)
             .Query();
+    const bool is_missing = listing.IsSuccess() ? !HasMember(listing.GetJson(), "data")
+                                                : listing.GetResult().StatusCode == 404;
+    if (is_missing && may_be_missing) return {};
     if (!listing.IsSuccess()) return listing.GetResult();
     Json::Value protections;
     const HostdeckError result = ExtractPlanListData(listing.GetJson(), protections);
@@ -138,7 +141,7 @@ HostdeckError TransportLayer::JoinPlan(const HostdeckResource& resource,
                                        std::set<std::string>& unfit_ids) {
     std::string plan_id;
     Json::Value plans;
-    HostdeckError result = GetProtectedResourcePlans(resource, plans);
+    HostdeckError result = GetProtectedResourcePlans(resource, plans, true);
     if (result.HasError()) return result;
     while (FindPlanForResource(plans, {}, resource, false, plan_id).IsOk()) {
         const auto used = UsePlan(resource, plan_id, wanted, {});
@@ -191,7 +194,7 @@ HostdeckError TransportLayer::LeavePlans(const HostdeckResource& resource,
     std::set<std::string> applicable_ids;
     GetApplicablePlans(resource, applicable_ids);
     Json::Value plans;  // asked for once: the server may go on listing one that was left
-    const HostdeckError listed = GetProtectedResourcePlans(resource, plans);
+    const HostdeckError listed = GetProtectedResourcePlans(resource, plans, ids != nullptr);
     if (listed.HasError()) return listed;
     for (Json::Value& plan : plans)
         if (ids && !ids->contains(GetPlanId(plan))) plan = {};
