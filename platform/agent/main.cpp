@@ -40,8 +40,8 @@ decltype(&LoadAddons) OpenModule(const char* file) {
 
 void RunDetectionScript(const std::string& script) {
     std::string identifier;
-    const int status = Common::RunCommandCaptureOutput(identifier, "exec python3 -c \"$SCRIPT\"",
-                                                       false, {"SCRIPT=" + script});
+    const int status = Common::RunCommandCaptureOutput(
+        identifier, "exec /usr/bin/python3 -c \"$SCRIPT\"", false, {"SCRIPT=" + script});
     std::printf("   exit status %d, %s", status,
                 identifier.empty() ? "not found\n" : identifier.c_str());
 }

@@ -1,4 +1,4 @@
-#!/usr/bin/env python3
+#!/usr/bin/python3
 """Keeps the books of mounted backups. Each volume is a copy of its folder, in the agent's data:
 mounts/CONTAINER/POINT/VOLUME, which is the device's name too. Container 0 is the machine. One with
 a file "busy" is in use and can't be unmounted; the others are.

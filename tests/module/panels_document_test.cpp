@@ -12,6 +12,8 @@ namespace {
 // Calls of tools/ask as docs/panels.md shows them.
 class PanelsDocument : public testing::Test {
 protected:
+    PanelsDocument() { provider.Ask("getPermissions"); }  // the agent serves
+
     std::string Run(const std::string& call) const {
         const std::string project = std::filesystem::path(PREPARE_FILE).parent_path() / "../..";
         std::string output;
@@ -52,7 +54,6 @@ TEST_F(PanelsDocument, ShowsWhatTheModuleAnswers) {
 
 TEST_F(PanelsDocument, RequestsThatWaitAreForNobodyElse) {
     namespace fs = std::filesystem;
-    provider.Ask("getPermissions");  // the agent serves
     kill(provider.agent.id, SIGSTOP);
     auto answer = std::async(std::launch::async, [&] { return Run("tools/ask getPermissions"); });
     fs::perms permissions = fs::perms::none;

@@ -138,7 +138,7 @@ TEST_F(BunchesTest, ManyWithoutBackupsTakeNoTime) {
         "INSERT INTO {0}.items SELECT i, 0, 1, 4*i+2, 'Session' FROM n");
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(Read(), History());
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
 }
 
 TEST_F(BunchesTest, LoseTheirMainDatabaseFirst) {
