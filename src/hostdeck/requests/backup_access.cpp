@@ -42,6 +42,14 @@ struct BackupAccess::Request {
     bool IsByTime() const { return options.Uri.empty(); }
 };
 
+// What the agent has to say before a backup is used:
+//
+//     by a container    that it is there; before a mount also that it is its own, and that the
+//                       archive has no other one of that second
+//     by the machine    that it is there, unless a mount or a recovery names the time
+//
+// Where the catalogue can't tell a backup from others, the agent has to. It is asked for no more,
+// since the mount tool and the server may open what it can't list, and sooner than it does.
 void BackupAccess::Use(const HostdeckResource& resource, const Json::Value& parameters,
                        BackupUse use, const std::function<void(const OpenedBackup&)>& call) {
     const Request request{resource, use, GetRecoveryPoint(parameters),
@@ -67,8 +75,6 @@ void BackupAccess::Use(const HostdeckResource& resource, const Json::Value& para
         if (failure.IsOk()) failure = error;
         return false;
     };
-    // The mount tool and the server may open what the agent can't list, and sooner than it does. So
-    // for the machine it only tells which one of several opens.
     const bool is_trusted = request.IsByTime() && !resource.IsContainer && use != BackupUse::Read;
     const bool must_ask = !is_trusted || found.size() > 1;
     for (const FoundBackup& backup : found) {

@@ -13,7 +13,8 @@ namespace VizOdiziv::Hostdeck {
 
 enum class BackupUse { Read, Mount, Recover };
 
-// A backup that the request may open, with what opens it. `Id` and `Uri` are its own here.
+// A backup that the request may open, with what opens it. `Id` and `Uri` are its own here, but may
+// be the archive's where the machine names that, or mounts by time.
 class OpenedBackup : public FoundBackup {
 public:
     Common::String Password;                     // of the archive

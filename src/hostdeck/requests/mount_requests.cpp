@@ -20,6 +20,7 @@ Mounts::Options MakeMountOptions(const HostdeckResource& resource, const OpenedB
     const String path = LocationToMountPath(backup.Archive);
     TraceTextAtLevel2(u"Hostdeck: mount slice '{0}' pit={1} ctid={2}", HideSecretsInUris(path),
                       backup.Time, resource.Name);
+    // The time comes first: PurgeBrokenMounts reads it there.
     Mounts::Options options{{"--pit", std::to_string(backup.Time)},
                             {"--filename", Utf8FromUtf16(path)}};
     const auto add = [&](const char* name, const String& value) {

@@ -25,7 +25,8 @@ public:
     explicit Mounts(Common::Event& stop) : stop_(stop) {}
 
     // Of the container, whose mounts clean up under one another. Whoever mounts holds it from the
-    // question whether the point is mounted to the end; the purges take it themselves.
+    // question whether the point is mounted to the end; the purges take it themselves, but for that
+    // of broken mounts, which comes before any request.
     std::timed_mutex& GetMutex(const std::string& container) { return locks_[container]; }
 
     // They throw CannotExecute or CannotUnmount when the script fails, as it does while a volume is

@@ -6,7 +6,7 @@
 namespace ArchiveApi {
 
 // The items that backups still show: those that are not deleted and lie below nothing deleted, and
-// the children that these have from earlier versions, be they deleted or not.
+// the children that these have from earlier versions, also from deleted ones.
 //
 // New items may use their data again. That of others may be gone: a consolidation frees it before
 // its new file takes the place of the old one, and may not come to that. What damage hides is not

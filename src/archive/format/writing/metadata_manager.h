@@ -31,8 +31,8 @@ public:
     // Goes on with the last session of the file, which has no end.
     void DoStartSynchro();
     void DoStart();
-    // For a new file that nobody opens before its only session has ended: the end alone has to wait
-    // for the disk.
+    // For a new file that nobody opens before its only session has ended: only the list of data
+    // units and the end wait for the disk.
     void SyncOnlyTheEnd() { syncs_ = false; }
 
     // ---- In a session

@@ -21,7 +21,7 @@ public:
     uint64_t GetId() const { return id_; }
     uint64_t GetParentId() const { return parent_id_; }
     OutputArchive& GetArchive() const { return archive_; }
-    // The item of the input that this is a new version or a copy of, or null.
+    // The item of the input that this is a new version of, or null.
     const std::shared_ptr<InputItem>& GetBaseItem() const { return base_item_; }
     void SetBaseItem(std::shared_ptr<InputItem> item) { base_item_ = std::move(item); }
 
