@@ -433,7 +433,8 @@ TEST_F(RequestsTest, PassOverPlansThatAreNotThere) {
     EXPECT_EQ(plans["00000001-AAAA-4AAA-8AAA-AAAAAAAAAAAA"]["sources"]["data"].size(), 2u);
 }
 
-// As for a resource that was never protected. It asks for less than the machine's plan does.
+// As for a resource that was never protected. It asks for less than the machine's plan does. Then
+// all plans are paused.
 TEST_F(RequestsTest, SwitchOnWhereTheServerHasNoListOfPlans) {
     for (const char* status : {"404", "200"}) {
         provider.Write(
@@ -442,7 +443,14 @@ TEST_F(RequestsTest, SwitchOnWhereTheServerHasNoListOfPlans) {
                 std::string(status) + "}]");
         Try({{kWithout, "configureBackup",
               R"({"isEnabled": true, "plan": {"retention": {"keep": 1}}})", "{}"}});
-        EXPECT_EQ(provider.ReadJson("server/plans.json").size(), 3u);
+        Json::Value plans = provider.ReadJson("server/plans.json");
+        int own = 0;
+        for (Json::Value& plan : plans) {
+            own += plan["sources"].toStyledString().find("A1B2C3D4-1020") != std::string::npos;
+            plan["enabled"] = false;
+        }
+        EXPECT_EQ(own, 1);
+        provider.Write("server/plans.json", Json::FastWriter().write(plans));
     }
 }
 

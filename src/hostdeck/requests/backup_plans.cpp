@@ -96,8 +96,10 @@ HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,
         result = CreatePlan(resource, own);
     }
     // Only when another one protects the resource. One with a password comes beside them.
-    const bool is_done = result.HasError() || unfit_ids.empty() || plan.UsesPassword();
-    return is_done ? result : transport_.LeavePlans(resource, &unfit_ids);
+    if (plan.UsesPassword()) return result;
+    for (const std::string& id : unfit_ids)
+        if (result.IsOk()) result = transport_.LeavePlan(resource, id);
+    return result;
 }
 
 HostdeckError HostdeckAddon::DisableBackup(const HostdeckResource& resource) {

@@ -8,10 +8,10 @@
 
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
-#include "core/file/os_path.h"
 #include "hostdeck/json.h"
 #include "hostdeck/locations.h"
 #include "hostdeck/requests/messages.h"
+#include "io/paths/location_uri.h"
 #include "por/access/path_utils.h"
 #include "por/array_utils.h"
 #include "por/copy_unit.h"
@@ -193,7 +193,8 @@ FoundBackup MakeBackup(const Por::ConstUnit& row) {
     if (backup.Id.starts_with(archive)) return backup;  // surely its own
     // Else one may be the archive's, by another path than its stream has: an ID that ends with the
     // same file, or one with which the other begins.
-    const bool is_archive = Common::ExtractFileName(backup.Id) == Common::ExtractFileName(archive);
+    const auto get_file = [](const String& path) { return path.substr(FindLastElement(path)); };
+    const bool is_archive = get_file(backup.Id) == get_file(archive);
     if (is_archive && backup.Uri.empty()) backup.Uri = backup.Id;
     if (is_archive || backup.Uri.starts_with(backup.Id))
         backup.Id.clear();

@@ -22,7 +22,7 @@ struct LocalPlan {
 };
 
 // A backup as the catalogue has it, which may write each address as a path or as a URI. The first
-// two are empty where they would only name the archive.
+// two are empty where they would only name the archive, but for a URI that has another path to it.
 struct FoundBackup {
     Common::String Id = {};       // for the server
     Common::String Uri = {};      // for the agent

@@ -50,10 +50,10 @@ public:
     HostdeckError JoinPlan(const HostdeckResource& resource, const BackupPlanRequest& wanted,
                            std::set<std::string>& unfit_ids);
 
-    // Takes the resource out of all plans of the add-on, or of those of them that are given. There
-    // may be several: a password makes a new one beside that which was there before.
-    HostdeckError LeavePlans(const HostdeckResource& resource,
-                             const std::set<std::string>* ids = nullptr);
+    // Takes the resource out of all plans of the add-on. There may be several: a password makes a
+    // new one beside that which was there before.
+    HostdeckError LeavePlans(const HostdeckResource& resource);
+    HostdeckError LeavePlan(const HostdeckResource& resource, const std::string& plan_id);
 
     // ---- Changes of plans (plan_drafts.cpp)
 

@@ -189,15 +189,12 @@ HostdeckError TransportLayer::GetBackupPlanArchiveNames(const HostdeckResource& 
     return {};
 }
 
-HostdeckError TransportLayer::LeavePlans(const HostdeckResource& resource,
-                                         const std::set<std::string>* ids) {
+HostdeckError TransportLayer::LeavePlans(const HostdeckResource& resource) {
     std::set<std::string> applicable_ids;
     GetApplicablePlans(resource, applicable_ids);
     Json::Value plans;  // asked for once: the server may go on listing one that was left
-    const HostdeckError listed = GetProtectedResourcePlans(resource, plans, ids != nullptr);
+    const HostdeckError listed = GetProtectedResourcePlans(resource, plans);
     if (listed.HasError()) return listed;
-    for (Json::Value& plan : plans)
-        if (ids && !ids->contains(GetPlanId(plan))) plan = {};
     std::string plan_id;
     while (FindPlanForResource(plans, applicable_ids, resource, false, plan_id).IsOk()) {
         const std::lock_guard lock(plan_locks_[plan_id]);
@@ -206,6 +203,15 @@ HostdeckError TransportLayer::LeavePlans(const HostdeckResource& resource,
         RemovePlan(plans, plan_id);
     }
     return {};
+}
+
+HostdeckError TransportLayer::LeavePlan(const HostdeckResource& resource,
+                                        const std::string& plan_id) {
+    const std::lock_guard lock(plan_locks_[plan_id]);
+    Json::Value plan;
+    const HostdeckError read = ReadPlan(plan_id, plan);
+    if (read.Code == kNoPlan || (read.IsOk() && !HoldsResource(plan, resource))) return {};
+    return read.HasError() ? read : RemoveResources(resource, plan_id);
 }
 
 }  // namespace VizOdiziv::Hostdeck
