@@ -144,16 +144,14 @@ size_t InputStreamManager::ReadFile(uint64_t offset, void* buffer, size_t size) 
     size = std::min<uint64_t>(size, file_size - std::min(offset, file_size));
     size_t count = 0;
     if (size == 0) return count;
-    const auto read_parts = [&](uint64_t middle) {
-        const size_t first = middle - offset;
-        return ReadFile(offset, buffer, first) +
-               ReadFile(middle, static_cast<uint8_t*>(buffer) + first, size - first);
+    const uint64_t end = offset + size;
+    const auto read = [&](uint64_t from, uint64_t to) {
+        return ReadFile(from, static_cast<uint8_t*>(buffer) + (from - offset), to - from);
     };
 
-    const uint64_t end = offset + size;
     if (const auto [bad_start, bad_end] = FindBadPage(offset); bad_start < end) {
-        if (offset < bad_start) return read_parts(bad_start);
-        if (bad_end < end) return read_parts(bad_end);
+        if (offset < bad_start) return read(offset, bad_start) + read(bad_start, end);
+        if (bad_end < end) return read(offset, bad_end) + read(bad_end, end);
         std::memset(buffer, 0, size);
         return size;
     }
@@ -161,9 +159,17 @@ size_t InputStreamManager::ReadFile(uint64_t offset, void* buffer, size_t size) 
     if (!error) return count;
     if (!is_metadata_ || !Common::MayBeBadSector(error)) throw error;
 
+    count = 0;  // which may be a part
     const uint64_t page = offset / kPage;
-    const uint64_t middle = std::max((offset + size / 2) / kPage, page + 1) * kPage;
-    if (middle < end) return read_parts(middle);
+    if (page != (end - 1) / kPage) {
+        for (uint64_t start = offset, next; start < end; start = next) {
+            next = std::min(end, RoundUp(start + 1, kPage));
+            count += read(start, next);
+        }
+        return count;
+    }
+    // A network error can look like a bad sector, and pass.
+    if (!GetBadSectorError() && !TryReadFile(offset, buffer, size, count)) return count;
 
     constexpr size_t kMostBadPages = 4;  // where there are more, all of the disk may be gone
     {

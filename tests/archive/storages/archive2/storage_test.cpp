@@ -604,6 +604,24 @@ TEST_F(Archive2Storage, ABadSectorCostsAsMuchAsZerosInItsPlace) {
     }
 }
 
+TEST_F(Archive2Storage, TakesNoPassingErrorForABadSector) {
+    FillPages();
+    const std::string data = memory_->Load(kData), metadata = memory_->Load(kMetadata);
+    bool has_failed = true;
+    for (int failed = 0; has_failed; ++failed) {
+        memory_->Store(kData, data);
+        memory_->Store(kMetadata, metadata);
+        has_failed = false;
+        memory_->OnCall = [&, reads = 0](const std::string& call) mutable {
+            if (!call.starts_with("Read site.qxf.meta") || reads++ != failed) return;
+            has_failed = true;
+            throw Error(Messages::CannotReadFile);
+        };
+        EXPECT_NE(Backup(7).GetCode(), Messages::MetadataOnBadSector.code) << failed;
+        memory_->OnCall = nullptr;
+    }
+}
+
 // Each read may take it a minute.
 TEST_F(Archive2Storage, AsksNoPlaceThatStoppedAnsweringForLong) {
     FillPages();
@@ -615,7 +633,7 @@ TEST_F(Archive2Storage, AsksNoPlaceThatStoppedAnsweringForLong) {
             throw Error(Messages::CannotReadFile);
         };
         EXPECT_TRUE(ThrownError([&] { Open(mode)->Describe(); }));
-        EXPECT_LT(reads, 10);
+        EXPECT_LE(reads, 10);
         memory_->OnCall = nullptr;
     }
 }
