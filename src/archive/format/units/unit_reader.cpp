@@ -181,7 +181,7 @@ size_t InputStreamManager::ReadFile(uint64_t offset, void* buffer, size_t size) 
     return ReadFile(offset, buffer, size);
 }
 
-// Each read of it may take seconds. Without its end, the next cipher block is lost, too.
+// Each read of one may take seconds. The cipher block behind it can't be decrypted without its end.
 std::pair<uint64_t, uint64_t> InputStreamManager::FindBadPage(uint64_t offset) {
     const uint64_t block_size = data_start_ == 0 ? 0 : 16;
     std::lock_guard lock(file_mutex_);

@@ -111,7 +111,7 @@ private:
 
     size_t ReadFile(uint64_t offset, void* buffer, size_t size);
     Common::Error TryReadFile(uint64_t offset, void* buffer, size_t size, size_t& count);
-    std::pair<uint64_t, uint64_t> FindBadPage(uint64_t offset);  // there or behind
+    std::pair<uint64_t, uint64_t> FindBadPage(uint64_t offset);  // the next one's start and end
     bool CanBeUnit(const UnitHeader& header) const;
     const UnitInfoSource* FindSource(uint64_t offset) const;
     std::optional<CommonUnitInfo> FindUnitInfo(uint64_t offset) const;
