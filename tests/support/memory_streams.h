@@ -30,10 +30,9 @@ class MemoryStreams final : public BackupStreamAccessor,
                             public std::enable_shared_from_this<MemoryStreams> {
 public:
     // Hears of every call before it is answered: "CreateStream site.qxfx", "Write site.qxfx 512",
-    // "Read site.qxfx 512 at 0".
-    // It may keep a log, wait, or throw what the call is to fail with; a file keeps that as its
-    // error. What a flush that failed should have saved is lost for good, as on a disk: the next
-    // flush succeeds without it. Set it while nobody calls.
+    // "Read site.qxfx 512 at 0". It may keep a log, wait, or throw what the call is to fail with; a
+    // file keeps that as its error. What a flush that failed should have saved is lost for good, as
+    // on a disk: the next flush succeeds without it. Set it while nobody calls.
     std::function<void(const std::string& call)> OnCall;
 
     // Those of deleted streams, which some locations list for a while.

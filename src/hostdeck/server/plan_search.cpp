@@ -64,13 +64,14 @@ HostdeckError TransportLayer::GetProtectedResourcePlans(const HostdeckResource& 
         MakeRequest(HttpMethod::Get,
                     "api/xqv/protected_resources?resourceId=" + resource.InstanceId)
             .Query();
-    const bool is_missing = listing.IsSuccess() ? !HasMember(listing.GetJson(), "data")
-                                                : listing.GetResult().StatusCode == 404;
-    if (is_missing && may_be_missing) return {};
-    if (!listing.IsSuccess()) return listing.GetResult();
     Json::Value protections;
-    const HostdeckError result = ExtractPlanListData(listing.GetJson(), protections);
-    if (result.HasError()) return result;
+    const HostdeckError result = listing.IsSuccess()
+                                     ? ExtractPlanListData(listing.GetJson(), protections)
+                                     : listing.GetResult();
+    if (result.HasError()) {
+        const bool is_missing = listing.IsSuccess() || result.StatusCode == 404;
+        return is_missing && may_be_missing ? HostdeckError() : result;
+    }
     plans = Json::arrayValue;
     for (const Json::Value& protection : protections) {
         const std::string id = ToText(GetMember(protection, "planId"));

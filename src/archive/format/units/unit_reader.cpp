@@ -23,6 +23,7 @@ constexpr uint32_t kMostUnpackedSize = 64 << 20;
 constexpr size_t kLengthSize = 4;  // of the length in front of the data
 constexpr size_t kWordSize = 4;    // of the end word
 constexpr uint64_t kPage = 4096;   // which the kernel reads whole
+constexpr uint64_t kCipherBlock = 16;
 
 Common::pread_file* GetReader(Common::ri_file& file) {
     Common::PredIoctlRequest request;
@@ -183,7 +184,7 @@ size_t InputStreamManager::ReadFile(uint64_t offset, void* buffer, size_t size) 
 
 // Each read of one may take seconds. The cipher block behind it can't be decrypted without its end.
 std::pair<uint64_t, uint64_t> InputStreamManager::FindBadPage(uint64_t offset) {
-    const uint64_t block_size = data_start_ == 0 ? 0 : 16;
+    const uint64_t block_size = data_start_ == 0 ? 0 : kCipherBlock;
     std::lock_guard lock(file_mutex_);
     const auto page = bad_pages_.lower_bound((offset - block_size) / kPage);
     if (page == bad_pages_.end()) return {~uint64_t{0}, ~uint64_t{0}};
@@ -451,7 +452,7 @@ uint64_t InputStreamManager::FindUnitByEnd(uint64_t end) {
 }
 
 bool InputStreamManager::HasLostPage(uint64_t start, uint64_t end) {
-    constexpr uint64_t kCipherBlock = 16, kLeastSize = 64;
+    constexpr uint64_t kLeastSize = 64;
     std::vector<uint8_t> bytes(kPage);
     for (uint64_t next; start < end; start = next) {
         next = std::min(end, RoundUp(start + 1, kPage));
