@@ -13,8 +13,8 @@
 // Lists that are made while somebody walks them:
 //
 //     auto folders = MakeFilteringEnumerator(item->GetChildren(), IsFolder);
-//     return MakeGroupUnwindingEnumerator(MakeTransformingEnumerator(std::move(folders),
-//     ListFiles));
+//     auto lists = MakeTransformingEnumerator(std::move(folders), ListFiles);
+//     return MakeGroupUnwindingEnumerator(std::move(lists));
 //
 // A source is a unique or a shared pointer to an enumerator, and a missing one is an empty list.
 // One thread at a time. An exception of a source or a function passes through.

@@ -7,15 +7,6 @@
 namespace Por {
 namespace {
 
-template <class Unit, class ArrayValue>
-Unit* ElementAt(ArrayValue& array, uint64_t index) {
-    Unit* found = nullptr;
-    auto keep = [&](Unit& element) { found = &element; };
-    Detail::LambdaProcessor<Unit, decltype(keep)> processor(keep);
-    array.At(index, processor);
-    return found;
-}
-
 // Whether the unit is an array with an element that passes the test.
 template <class Test>
 bool HasElement(const View::Unit& unit, Test test) {
@@ -32,12 +23,12 @@ uint64_t GetArraySize(const View::Unit& unit) {
 
 const View::Unit* GetArrayElement(const View::Unit& unit, uint64_t index) {
     auto* array = Util::FindValue<const View::ArrayValue>(unit);
-    return array ? ElementAt<View::Unit const>(*array, index) : nullptr;
+    return array ? &ElementAt<const View::Unit>(*array, index) : nullptr;
 }
 
 Construction::Unit* GetArrayElement(Construction::Unit& unit, uint64_t index) {
     auto* array = Util::FindValue<Construction::ArrayValue>(unit);
-    return array ? ElementAt<Construction::Unit>(*array, index) : nullptr;
+    return array ? &ElementAt<Construction::Unit>(*array, index) : nullptr;
 }
 
 void AddArrayElement(Construction::Unit& unit, std::unique_ptr<Construction::Unit> element) {

@@ -37,8 +37,7 @@ auto Walk(Range& range, Function& function, const Name&... name) {
 // Calls a function with each trait, property or element, or with those of one name, at the level of
 // the range:
 //
-//     ForEach(composite, [&](const View::Property& property) { names.push_back(property.Name());
-//     });
+//     ForEach(composite, [&](const View::Property& property) { Print(property.Name()); });
 //
 // By name a composite tells whether it has such a property.
 template <class Function>
@@ -72,6 +71,17 @@ void ForEach(const View::ArrayValue& array, Function function) {
 template <class Function>
 void ForEach(Construction::ArrayValue& array, Function function) {
     Detail::Walk<Construction::Unit>(array, function);
+}
+
+// The element at an index: ElementAt<const View::Unit>(array, 0). An index past the end throws
+// OutOfRange.
+template <class Unit, class ArrayValue>
+Unit& ElementAt(ArrayValue& array, uint64_t index) {
+    Unit* found = nullptr;
+    auto keep = [&](Unit& element) { found = &element; };
+    Detail::LambdaProcessor<Unit, decltype(keep)> processor(keep);
+    array.At(index, processor);
+    return *found;
 }
 
 // Whether the test holds for one of the items.

@@ -5,7 +5,7 @@
 
 namespace Por {
 
-// The errors of the object model; callers catch Common::Error. Each carries the trace level 1.
+// The errors of the object model; callers catch Common::Error. New ones have the trace level 1.
 //
 //     throw ModuleError(Messages::PropertyNotFound, name);
 class ModuleError : public Common::Error {

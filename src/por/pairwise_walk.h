@@ -12,11 +12,7 @@ template <class Function>
 void WalkElementPairs(const View::ArrayValue& a, const View::ArrayValue& b, Function function) {
     uint64_t index = 0;
     ForEach(a, [&](const View::Unit& left) {
-        bool stop = false;
-        auto call = [&](const View::Unit& right) { stop = function(left, right); };
-        Por::Detail::LambdaProcessor<const View::Unit, decltype(call)> processor(call);
-        b.At(index++, processor);
-        return stop;
+        return function(left, ElementAt<const View::Unit>(b, index++));
     });
 }
 

@@ -75,7 +75,8 @@ private:
         for (;;) {
             out_ << " Code = " << error.GetCode() << " LineTag = " << std::hex
                  << error.GetLocation().id << std::dec;
-            const std::string message = Common::Utf8FromUtf16(error.GetMessage());
+            const std::string message = Common::HideSecretsInUris(
+                Common::Utf8FromUtf16(error.GetMessage()), std::string::npos);
             if (!message.empty()) out_ << " Message = " << message;
             error = error.GetReason();
             if (error.GetCode() == 0) return;

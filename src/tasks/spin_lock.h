@@ -6,7 +6,7 @@
 
 namespace VizOdiziv {
 
-// Not recursive. Some hold it while they read a database, so waiting threads sleep.
+// Not recursive; waiting threads sleep.
 class SpinLock {
 public:
     void Lock() { mutex_.lock(); }

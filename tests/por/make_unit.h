@@ -6,8 +6,9 @@
 #include "por/array_utils.h"
 #include "por/traits_and_properties.h"
 
-// Units in short: Composite("list", Array(Make(1), Make(2)), "none", With(Make(), "trait",
-// Make(3)))
+// Units in short:
+//
+//     Composite("list", Array(Make(1), Make(2)), "none", With(Make(), "trait", Make(3)))
 namespace Por {
 
 using UnitPtr = std::unique_ptr<Construction::Unit>;

@@ -63,6 +63,11 @@ TEST(UnitPrinter, HidesSecrets) {
         "     [Obscured (NIL)]\n"
         "   Password (Common::String) = <hidden>\n"
         "   Uri (Common::String) = smb://<hidden>@nas/a\n");
+
+    const std::string folder(2000, 'a');  // the texts of errors are shown whole
+    const Common::Error reason(Messages::PropertyNotFound, "smb://anna:secret@nas/" + folder);
+    const std::string text = Print(Make(Common::Error(5).AddReason(reason)));
+    EXPECT_TRUE(text.ends_with("'smb://<hidden>@nas/" + folder + "' cannot be found.\n")) << text;
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "por/for_each.h"
 #include "por/value_type.h"
 #include "por/visit_unit.h"
+#include "support/thrown_error.h"
 
 namespace Por {
 
@@ -52,12 +53,7 @@ inline std::string TextOf(const View::Unit& unit) {
 // The code of the error that the function throws; 0 for none.
 template <class Function>
 uint32_t CodeOf(Function function) {
-    try {
-        function();
-        return 0;
-    } catch (const Common::Error& error) {
-        return error.GetCode();
-    }
+    return ThrownError(function).GetCode();
 }
 
 }  // namespace Por

@@ -2,29 +2,22 @@
 
 #include <sys/stat.h>
 
-#include <cstdlib>
-#include <filesystem>
 #include <fstream>
 #include <string>
 
 #include "platform/agent/components.h"
+#include "support/temporary_folder.h"
 
 // The agent's components with a folder for what they know, which is removed in the end.
 class AgentData {
-public:
-    ~AgentData() { std::filesystem::remove_all(folder); }
+    const TemporaryFolder temporary_folder_;  // goes last
 
+public:
     void Write(const std::string& file, const std::string& text, mode_t mode = 0600) {
         std::ofstream(folder + "/" + file) << text;
         chmod((folder + "/" + file).c_str(), mode);
     }
 
-    const std::string folder = MakeFolder();
+    const std::string folder = temporary_folder_.Path();
     Components components{folder};
-
-private:
-    static std::string MakeFolder() {
-        std::string name = std::filesystem::temp_directory_path() / "agent_data.XXXXXX";
-        return mkdtemp(name.data());
-    }
 };

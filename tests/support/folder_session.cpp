@@ -373,8 +373,7 @@ void BackUpFolder(ArchiveSession& session, const fs::path& folder, const FolderB
     root->Close();
 }
 
-void RestoreFolder(ArchiveSession& session, int64_t backup_time, const fs::path& folder,
-                   size_t threads) {
+void RestoreFolder(ArchiveSession& session, int64_t backup_time, const fs::path& folder) {
     GetArchiveItem(session, kTopFolderPath, 0, backup_time);  // a query below it would find nothing
     std::mutex mutex;
     std::exception_ptr error;
@@ -417,7 +416,8 @@ void RestoreFolder(ArchiveSession& session, int64_t backup_time, const fs::path&
                                                   .Where = {}}}});
         for (; items->IsValid(); items->MoveNext()) try_to([&] { restore(*items); });
     });
-    RunOnThreads(threads, files.size(),
+    constexpr size_t kThreads = 3;
+    RunOnThreads(kThreads, files.size(),
                  [&](size_t i) { try_to([&] { WriteFile(files[i].first, *files[i].second); }); });
     if (error) std::rethrow_exception(error);
 }

@@ -44,6 +44,6 @@ void BackUpFolder(ArchiveSession& session, const std::filesystem::path& folder,
 // What is there gives way to what has its name in the backup, but for folders, and all else stays.
 // Throws ItemNotFound without such a backup; any other error comes once all else is restored.
 void RestoreFolder(ArchiveSession& session, int64_t backup_time,
-                   const std::filesystem::path& folder, size_t threads = 3);
+                   const std::filesystem::path& folder);
 
 }  // namespace VizOdiziv

@@ -1,17 +1,11 @@
 #pragma once
 
-#include <cstdlib>
-#include <filesystem>
-
 #include "archive/places/guarded_place.h"
 #include "archive/places/multi_file_place.h"
 #include "support/memory_streams.h"
+#include "support/temp_directory.h"  // storages have their local copies of databases there
 
 namespace VizOdiziv {
-
-// Where storages have their local copies of databases.
-inline const int g_is_temp_directory_set =
-    setenv("APP_TEMP_DIR", std::filesystem::temp_directory_path().c_str(), 0);
 
 // The archive "site" in these streams, which log its calls and fail on demand. Any thread may use
 // the place. Nobody else has the archive open, so it is locked for nobody.

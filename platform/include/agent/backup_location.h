@@ -33,19 +33,27 @@ class BackupLocation;
 
 namespace Impl {
 
-// Decides what becomes of an event during the agent's work on archive data: the agent fills it in
-// and calls OnEvent, which leaves the answer.
-class ArchiveCallback {
-public:
+// What happened during the agent's work on archive data. What is called opaque is the agent's own.
+struct ArchiveEvent {
     enum : int32_t { ErrorEvent = 1 };
     enum : uint32_t { GoOn = 0, Stop = 1 };
 
+    int32_t Kind = 0;
+    uint32_t OpaqueNumber1 = 1;
+    Common::Error Error;
+    bool OpaqueFlag = false;
+    uint32_t Answer = GoOn;
+    uint32_t OpaqueNumber2 = 0;
+    uint64_t OpaqueNumber3 = 0;
+    Common::String OpaqueTexts[5];
+};
+
+// Decides what becomes of an event: the agent fills it in and calls OnEvent, which leaves the
+// answer.
+class ArchiveCallback : public ArchiveEvent {
+public:
     virtual ~ArchiveCallback() = default;
     virtual void OnEvent() = 0;
-
-    int32_t Kind = 0;
-    Common::Error Error;
-    uint32_t Answer = GoOn;
 };
 
 // What the agent was given for its work on archive data.
@@ -130,6 +138,7 @@ struct BackupOptions {
 struct OperationSettings {
     bool IsSilent = false;
     bool GivesUp = false;
+    uint32_t OpaqueNumber = 5;
     uint32_t RetryPeriod = 0;  // in seconds
     uint32_t RetryCount = 0;
     bool Retries[2] = {};  // both say the same

@@ -79,7 +79,6 @@ void AppendArchiveImpl::GiveUp() {
 
 // What lies behind the data that items use may have been freed.
 bool AppendArchiveImpl::HasLostData() {
-    constexpr uint32_t kDataEnd = 3;
     RiFilesInputArchive& input = GetInput();
     return !input.GetInputDataStreamManager()->HasUnits(0, input.GetDataSize(kDataEnd));
 }

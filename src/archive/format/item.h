@@ -27,7 +27,10 @@ public:
 
     virtual std::shared_ptr<Item> GetLinkedItem();      // the version before, or null
     virtual std::shared_ptr<Item> GetRootLinkedItem();  // the first version, or null
+    // Unlike EnumSubitems, also finds the children of earlier versions. Null when there is none.
     virtual std::shared_ptr<Item> FindSubitem(uint64_t id);
+    // Newer versions, as far as this id, and older ones, but for those that were deleted. GetItem
+    // gives null for one that nobody has open.
     virtual std::shared_ptr<ItemEnumerator> EnumLinkedFromItems(uint64_t largest_id);
     virtual std::shared_ptr<ItemEnumerator> EnumLinkedToItems();
 
@@ -60,7 +63,7 @@ public:
     virtual uint64_t GetItemId() { return GetItem()->GetId(); }
 };
 
-// A stretch of the data file that an attribute takes.
+// Where a part of an attribute begins in the data file, and the size of all units that it lies in.
 struct RawBlock {
     uint64_t unit_offset, offset_in_unit, size;
 };
@@ -76,11 +79,14 @@ public:
     virtual std::vector<RawBlock> GetDataBlocks() = 0;
     virtual std::vector<RawBlock> GetHashBlocks() = 0;
     virtual uint64_t Read(void* buffer, uint64_t size) = 0;
+    // Gives how much was skipped, but for a resident attribute its new offset.
     virtual uint64_t Skip(uint64_t count) = 0;
     // Goes to the last key point that is not behind this offset, and gives its offset.
     virtual uint64_t SetStreamToKeyPoint(uint64_t offset) = 0;
     // How many of these bytes, which begin at the offset of a block, have the stored digests.
     virtual uint64_t Check(uint64_t offset, const void* data, uint64_t size) = 0;
+    // The size of the block that begins there, or how far behind the beginning of its block the
+    // offset lies. 0 without digests.
     virtual uint64_t GetCheckDataSize(uint64_t offset) = 0;
 };
 

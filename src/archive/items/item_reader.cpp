@@ -49,7 +49,7 @@ std::unique_ptr<ItemReaderEnumerator> ItemReader::GetChildren() const {
 
 std::shared_ptr<ItemReader> ItemReaderDelegate::FindBlobReader(std::shared_ptr<ItemReader> reader) {
     while (const auto* const delegate = dynamic_cast<const ItemReaderDelegate*>(reader.get()))
-        reader = std::shared_ptr(delegate->reader_);
+        reader = delegate->reader_;
     return reader;
 }
 

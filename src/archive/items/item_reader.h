@@ -53,8 +53,8 @@ using ItemReaderEnumerator = DataEnumerator<std::shared_ptr<ItemReader>>;
 class ItemReader : public DataReader {
 public:
     // The child of that name, or null; a backup time other than 0 must be the child's too. Opens
-    // the children in turn, unless the reader knows better. One with references must: opening one
-    // looks for another item, which may lie behind it. It compares the last names of their paths.
+    // the children in turn. A reader with references must not: opening one looks for another item,
+    // which may lie behind it. So it compares names first: a reference's is the last of its path.
     virtual std::shared_ptr<ItemReader> GetChild(const ItemUid& name) const;
 
     // In the storage's order, read while the caller walks.

@@ -39,6 +39,7 @@ public:
     // A processor that answers queries faster than a walk over the items can; null without one.
     virtual std::shared_ptr<BatchQueryProcessor> CreateBatchQueryProcessor() { return nullptr; }
 
+    // That of the stored data. An archive with a newer one than the client knows isn't opened.
     virtual std::optional<uint32_t> GetArchiveVersion(const std::shared_ptr<LinkResolver>&) {
         return {};
     }

@@ -48,7 +48,7 @@ public:
     // Shows an existing item, named by its whole path, below this one.
     virtual void AddChildReference(const ItemUid& uid) = 0;
 
-    // Withdraws nothing that is written. The root of "SqliteRanked" refuses it.
+    // Does nothing in the storages here: what is written stays. The root of "SqliteRanked" refuses.
     virtual void RemoveChild(const Common::String& name) = 0;
 
     virtual void AddChild(const ChildItemData& child);  // by CreateChild and the child's Close

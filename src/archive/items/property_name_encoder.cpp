@@ -43,8 +43,8 @@ std::string PropertyNameEncoder::GetPropertyName(uint16_t id) const {
 
 Registration<PropertyNameEncodingCallback> PropertyNameEncoder::AddCallback(
     const std::weak_ptr<PropertyNameEncodingCallback>& callback) {
-    auto registration =
-        callbacks_.Register(callback);  // before the copy, so that no pair is missed
+    // Before the copy, so that no pair is missed.
+    auto registration = callbacks_.Register(callback);
     std::map<std::string, uint16_t> present;
     {
         const std::lock_guard guard(mutex_);

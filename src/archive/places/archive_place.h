@@ -21,8 +21,8 @@ enum ArchiveOpenMode : uint32_t {
     MODE_APPEND = 1,          // adds a backup; a missing archive is created
     MODE_MODIFY = 2,          // deletes backups, and adds none
     MODE_APPEND_NEW = 3,      // MODE_APPEND; begins a new chain, and on tape a new archive
-    MODE_APPEND_CHANGES = 4,  // MODE_APPEND; items may refer to those of earlier backups
-    MODE_FLAG_NEW_FORMAT = 0x80000000,  // "Archive2", not "*.qxfx"; in the cloud it is used anyway
+    MODE_APPEND_CHANGES = 4,  // MODE_APPEND that allows ItemWriter::CreateReferencedChild
+    MODE_FLAG_NEW_FORMAT = 0x80000000,  // "Archive2", not "*.qxfx"
 };
 
 constexpr uint32_t GetBaseMode(uint32_t mode) { return mode & ~MODE_FLAG_NEW_FORMAT; }

@@ -7,7 +7,7 @@
 // The place of archives that keep each stream in a file of its own:
 //
 //     site.qxf, site_dup.qxf       the archive's metadata, twice: which stream lies in which file
-//     site_rank_0_GUIDa.qxf        a stream; written anew, it gets a new file
+//     site_STREAM_GUID.qxf         a stream; written anew, it gets a new file
 //     site_gen.qxf                 tells whether files were deleted since the metadata was saved
 //
 // meta/redundant_archive_data.h finds the last good state in the two copies, and frees older ones.

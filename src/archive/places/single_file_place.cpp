@@ -25,6 +25,9 @@ using Common::ri_file;
 using Common::rio_file;
 using Common::String;
 
+// Nothing of a backup lies outside the archive data.
+uint64_t GetSizeOfOtherStreams(const ArchiveSessionMetaEntry&) { return 0; }
+
 // ---- The file, which is opened once
 
 // Gives the users of the archive data their own views of the open file.
@@ -266,8 +269,8 @@ std::shared_ptr<ArchiveMeta> SingleStreamArchivePlace::ReadArchiveMetadata(
     const uint64_t size = Common::GetFileSize(*file);
     const auto read = [&](const StreamEnd& end) {
         const auto payload = CreateLimitedRiFile(file, 0, end.payload_size);
-        return std::make_shared<ArchiveMeta>(
-            *payload, size, data_, [](const auto&) { return 0; }, end.description.ArchiveVersion);
+        return std::make_shared<ArchiveMeta>(*payload, size, data_, GetSizeOfOtherStreams,
+                                             end.description.ArchiveVersion);
     };
     // A killed session may have left a stream that is itself such an archive, or a piece of one.
     // There the sessions start elsewhere.
@@ -309,7 +312,7 @@ void SingleStreamArchivePlace::OpenArchiveForWrite(Backup::BackupLocation* locat
         std::make_shared<CloneAppArchiveData>(data, meta_ ? data->OpenForWrite() : data->Create());
     if (!meta_) {
         new_data_ = data;
-        meta_ = std::make_shared<ArchiveMeta>(data_, [](const auto&) { return 0; });
+        meta_ = std::make_shared<ArchiveMeta>(data_, GetSizeOfOtherStreams);
         session_start_ = 0;
     }
     const std::shared_ptr<rio_file> file = data_->OpenForWrite();
@@ -368,8 +371,9 @@ void SingleStreamArchivePlace::TakeBack() {
         Common::CheckedFlush(*file);
     }
     if (!new_data_) return;
-    data_ = new_data_;  // which closes the file
-    meta_ = std::make_shared<ArchiveMeta>(data_, [](const auto&) { return 0; });
+    // The old ones have the file open.
+    data_ = new_data_;
+    meta_ = std::make_shared<ArchiveMeta>(data_, GetSizeOfOtherStreams);
     if (new_data_->GetSize() == 0) new_data_->Delete();
 }
 

@@ -11,7 +11,8 @@ namespace VizOdiziv {
 //
 //     "aaib_metainfo"   <metainfo><aaib_metainfo><applications>
 //                         <application id="8F0372E1-..."/> ...    The outermost tag may be missing.
-//     "applications"    ID,ID,...                                 Counts without the other.
+//     "applications"    ID,ID,...                                 Counts without the other. IDs may
+//                                                                 be empty; an empty text is one.
 //
 // Throws CannotParseXml.
 std::set<std::string> GetApplicationsFromMetaInformation(

@@ -54,8 +54,8 @@ public:
 // still on their way.
 class PrefetchingWriteOperationsBatchSender {
 public:
-    virtual uint64_t PrefetchBatch(
-        const std::shared_ptr<WriteOperationsBatch>& batch) = 0;  // may wait
+    // May wait.
+    virtual uint64_t PrefetchBatch(const std::shared_ptr<WriteOperationsBatch>& batch) = 0;
     virtual void SendBatch(uint64_t prefetched) = 0;
 
     // Ends every wait, and refuses the batches that still come. On any thread; waits for nothing.

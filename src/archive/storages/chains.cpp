@@ -53,6 +53,14 @@ Error CheckStream(ArchivePlace& place, const String& stream) try {
     return error;
 }
 
+// Who isn't let in, as while somebody holds the file, would take an older backup for the last one.
+Error CheckForReader(ArchivePlace& place, const String& stream) try {
+    return place.CheckDataIntegrity(stream);
+} catch (const Error& error) {
+    if (MayPass(error) && !Common::MayBeBadSector(error)) throw;
+    return error;
+}
+
 }  // namespace
 
 Error FindDamage(ArchivePlace& place, const String& stream) {
@@ -69,8 +77,9 @@ LastChains FindLastChain(ArchivePlace& place, const String& storage, uint32_t mo
         return place.DoesExist(stream) && !CheckStream(place, stream);
     };
     const auto check = [&](uint64_t chain, const String& stream) {
+        if (IsReadMode(mode)) return CheckForReader(place, stream);
         Error error = CheckStream(place, stream);
-        if (!MayPass(error) || IsReadMode(mode)) return error;
+        if (!MayPass(error) || open) return error;
         const bool can_read_others = IsOpenMode3(mode) && get_other_streams &&
                                      std::ranges::any_of(get_other_streams(chain), can_read);
         if (can_read_others) error = CheckStream(place, stream);

@@ -29,12 +29,15 @@ struct LastChains {
 Common::Error FindDamage(ArchivePlace& place, const Common::String& stream);
 
 // Traces which chains are damaged, and notes them in "NAME.chains.corrupted". Readers make do with
-// an older chain also where a newer one only can't be read just now. For others that is an error:
-// what they write would not know of its backups, ever. Only who begins a new chain does without one
-// that fails again after other streams of it could be read: a bad sector would stop all backups.
-// What can't be one, as denied access or somebody's lock, ends the search with its error.
+// an older chain also where a newer one opens, but can't be read just now. For others that is an
+// error: what they write would not know of its backups, ever. Only who begins a new chain does
+// without one that fails again after other streams of it could be read: a bad sector would stop all
+// backups. What can't be one, as denied access or somebody's lock, ends the search with its error,
+// also for readers whom it keeps from opening the chain.
 //
-// `open` reads what a reader needs of the chain. What it throws is damage, too.
+// `open` is for storages that are only read: it reads what a reader needs of the chain, and what it
+// throws is damage, too. There a writer of the archive makes do with an older chain, whatever the
+// error.
 LastChains FindLastChain(ArchivePlace& place, const Common::String& storage, uint32_t mode,
                          const ChainStreamName& get_stream_name,
                          const ChainStreamNames& get_other_streams = {},

@@ -19,7 +19,7 @@ public:
         if (HasOpenModeFlag(mode) || IsQuorvanCloudUri(place->GetUri()))
             return {OpenArchive2Storage(archive_name, place, mode, parameters)};
         return {OpenSqliteRankedStorage(place, mode, parameters),
-                OpenIncrementalStorage(place, parameters)};
+                OpenIncrementalStorage(place, mode, parameters)};
     }
 };
 

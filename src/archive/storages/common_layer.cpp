@@ -18,8 +18,10 @@ namespace {
 
 using Common::Guid;
 
-constexpr uint32_t kNewestOldClient = 2;        // it knows the properties of blobs by another rank
-constexpr uint32_t kFirstConvertedVersion = 3;  // than archives of this version have
+// Old clients know the properties of blobs by another rank than newer archives have.
+bool ConvertsBlobMeta(uint32_t client_version, std::optional<uint32_t> archive_version) {
+    return client_version <= 2 && archive_version >= 3u;
+}
 
 std::optional<Guid> FindGuid(const PropertyTree& properties, const char* name) {
     const auto id = FindTreeProperty<Guid>(properties, name);
@@ -97,8 +99,7 @@ public:
         const uint32_t version = reader_->GetArchiveVersion(resolver).value_or(0);
         if (version > rules_.NewestArchiveVersion)
             throw Common::Error(Messages::ArchiveVersionNotSupported, version);
-        const bool converts_blob_meta =
-            rules_.ClientVersion <= kNewestOldClient && version >= kFirstConvertedVersion;
+        const bool converts_blob_meta = ConvertsBlobMeta(rules_.ClientVersion, version);
         return std::make_shared<ChildrenDecoratingItemReader>(
             std::move(root),
             [rules = rules_, converts_blob_meta](std::shared_ptr<ItemReader> backup) {
@@ -243,11 +244,9 @@ public:
         if (reader_ && !options.contains(kDesiredArchiveVersionProperty))
             version = reader_->GetArchiveVersion(resolver);
         if (version) all_options[kDesiredArchiveVersionProperty] = uint64_t{*version};
-        const bool converts_blob_meta =
-            rules_.ClientVersion <= kNewestOldClient && version >= kFirstConvertedVersion;
-        return std::make_shared<CommonRootItemWriter>(writer_->OpenRoot(all_options, resolver),
-                                                      reader_, resolver, rules_,
-                                                      converts_blob_meta);
+        return std::make_shared<CommonRootItemWriter>(
+            writer_->OpenRoot(all_options, resolver), reader_, resolver, rules_,
+            ConvertsBlobMeta(rules_.ClientVersion, version));
     }
 
     void Save() override {

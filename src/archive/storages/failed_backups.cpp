@@ -11,7 +11,6 @@
 namespace VizOdiziv {
 namespace {
 
-constexpr char kItemDirtyState[] = "ItemDirtyState";
 constexpr char kItemRecovered[] = "ItemRecovered";
 
 bool IsSessionWithoutInfo(const ItemReader& item) {
@@ -33,7 +32,7 @@ public:
 
     void ReadProperties(uint32_t rank, PropertyTree& properties) const override {
         reader_->ReadProperties(rank, properties);
-        if (rank == GetRank()) properties[kItemDirtyState] = false;
+        if (rank == GetRank()) properties[kItemDirtyStateProperty] = false;
     }
 };
 
@@ -47,7 +46,7 @@ public:
 
     void ReadProperties(uint32_t rank, PropertyTree& properties) const override {
         reader_->ReadProperties(rank, properties);
-        if (rank == GetRank() && !properties.contains(kItemDirtyState))
+        if (rank == GetRank() && !properties.contains(kItemDirtyStateProperty))
             properties[kItemRecovered] = true;
     }
 };
@@ -57,7 +56,7 @@ public:
 bool IsItemDirty(const ItemReader& item) {
     PropertyTree properties;
     if (!TryReadItemProperties(item, item.GetRank(), properties)) return true;
-    return FindTreeProperty<bool>(properties, kItemDirtyState)
+    return FindTreeProperty<bool>(properties, kItemDirtyStateProperty)
         .value_or(!properties.contains(kTotalSizeProperty));
 }
 

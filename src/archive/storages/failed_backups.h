@@ -6,6 +6,8 @@
 // end, or without information on how it was made. Masks are sets of FailedBackups.
 namespace VizOdiziv {
 
+constexpr char kItemDirtyStateProperty[] = "ItemDirtyState";  // false once the item is complete
+
 // The storage says so or, if it doesn't know, the item never got its size.
 bool IsItemDirty(const ItemReader& item);
 

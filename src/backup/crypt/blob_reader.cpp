@@ -92,7 +92,7 @@ void AESDecryptor::ReadSource() {
 void AESDecryptor::DecryptLastBlock(std::span<uint8_t> block) {
     SetError(cipher_.Process(chain_, block.data(), block.data(), kBlockSize));
     if (HasError()) return;
-    const uint8_t padding = block.back();
+    const uint8_t padding = block.back();  // with 0, all of the block is data
     const bool is_valid =
         padding <= kBlockSize &&
         std::ranges::all_of(block.last(padding), [=](uint8_t byte) { return byte == padding; });

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <memory>
 #include <span>
 
-#include "backup/crypt/encrypt.h"
+#include "backup/crypt/key_blob.h"
+#include "core/file/file.h"
 #include "io/buffer.h"
 
 namespace VizOdiziv {

@@ -1,12 +1,12 @@
 #include "backup/crypt/crypt_with_password.h"
 
 #include "backup/crypt/decrypt.h"
+#include "backup/crypt/encrypt.h"
 #include "backup/crypt/genkey.h"
 #include "backup/crypt/recover_key.h"
 #include "backup/error_codes.h"
 #include "backup/ioctl_requests.h"
 #include "core/common/exception.h"
-#include "core/common/safe_assert.h"
 
 namespace VizOdiziv {
 namespace {

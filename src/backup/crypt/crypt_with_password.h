@@ -1,7 +1,11 @@
 #pragma once
 
-#include "backup/crypt/encrypt.h"
+#include <memory>
+#include <string_view>
+
+#include "backup/crypt/key_blob.h"
 #include "backup/crypt/key_information.h"
+#include "core/file/file.h"
 
 namespace VizOdiziv {
 

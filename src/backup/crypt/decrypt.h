@@ -1,6 +1,9 @@
 #pragma once
 
-#include "backup/crypt/encrypt.h"
+#include <memory>
+
+#include "backup/crypt/key_blob.h"
+#include "core/file/file.h"
 
 namespace Crypto {
 

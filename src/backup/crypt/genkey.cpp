@@ -86,6 +86,7 @@ KeyInformation ProtectAesKey(const EncryptionParameters& parameters, const KeyBl
             entry.type |= KeyEntry::kCertificate;
         }
         entries.push_back(std::move(entry));
+        if (TakesTooLong(entries)) throw Error(Messages::NotSupported);
     }
     if (needs_check) entries.push_back(MakeKeyCheck(key));
     return WriteKeyEntries(entries);

@@ -1,7 +1,8 @@
 #pragma once
 
-#include "backup/crypt/encrypt.h"
+#include "backup/crypt/key_blob.h"
 #include "backup/crypt/key_information.h"
+#include "core/common/error.h"
 
 namespace Crypto {
 

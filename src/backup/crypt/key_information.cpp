@@ -137,6 +137,13 @@ uint32_t CountRounds(const KeyEntry& entry) {
     return entry.type == KeyEntry::kPassword ? CountRounds(GetParameters(entry)) : kOldRounds;
 }
 
+bool TakesTooLong(const std::vector<KeyEntry>& entries) {
+    constexpr uint64_t kMostRounds = 1 << 26;
+    uint64_t rounds = 0;
+    for (const KeyEntry& entry : entries) rounds += CountRounds(entry);
+    return rounds > kMostRounds;
+}
+
 SecretBytes UnprotectKey(const KeyEntry& entry, const SecretBytes& password) {
     if (!HasPasswordForm(entry)) return {};
     const size_t length = GetKeyLength(entry);

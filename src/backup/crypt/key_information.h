@@ -46,6 +46,10 @@ SecretBytes UnprotectKey(const KeyEntry& entry, const SecretBytes& password);
 bool HasPasswordForm(const KeyEntry& entry);
 uint32_t CountRounds(const KeyEntry& entry);  // that it takes to try a password
 
+// Who makes a record could keep its reader busy for days, and nobody can cancel that. So readers
+// refuse such a record, and none is made.
+bool TakesTooLong(const std::vector<KeyEntry>& entries);
+
 KeyEntry MakeKeyCheck(std::span<const uint8_t> key);
 bool PassesKeyCheck(const KeyEntry& check, std::span<const uint8_t> key);
 

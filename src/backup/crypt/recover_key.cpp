@@ -198,14 +198,6 @@ Error CryptProcessor::SetPrivateKey(Bytes container, std::u16string_view passwor
     });
 }
 
-// Who makes a record could keep its reader busy for days, and nobody can cancel that.
-bool TakesTooLong(const std::vector<KeyEntry>& entries) {
-    constexpr uint64_t kMostRounds = 1 << 26;
-    uint64_t rounds = 0;
-    for (const KeyEntry& entry : entries) rounds += CountRounds(entry);
-    return rounds > kMostRounds;
-}
-
 std::unique_ptr<RecoverKeyProcessor> MakeProcessor(const KeyInformation& record) {
     if (IsPasswordRecord(record)) return std::make_unique<PasswordProcessor>(record);
     std::vector<KeyEntry> entries;

@@ -2,8 +2,9 @@
 
 #include <memory>
 
-#include "backup/crypt/encrypt.h"
+#include "backup/crypt/key_blob.h"
 #include "backup/crypt/key_information.h"
+#include "core/common/error.h"
 
 namespace Crypto {
 

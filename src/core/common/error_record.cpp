@@ -6,6 +6,7 @@
 #include <limits>
 #include <new>
 #include <span>
+#include <string_view>
 
 #include "core/common/message_catalogue.h"
 
@@ -59,6 +60,8 @@ ErrorRecord* Allocate(size_t size) {
     return reinterpret_cast<ErrorRecord*>(new (std::nothrow) char[size]);
 }
 
+void DestroyRecord(ErrorRecord* record) { delete[] reinterpret_cast<char*>(record); }
+
 ErrorRecord* CloneBytes(const ErrorRecord* record, size_t size) {
     ErrorRecord* clone = Allocate(size);
     if (!clone) return nullptr;
@@ -70,7 +73,10 @@ ErrorRecord* CloneBytes(const ErrorRecord* record, size_t size) {
     return clone;
 }
 
-// The size field of these two kinds does not hold the size of the block.
+ErrorRecord* CloneRecord(const ErrorRecord* record) { return CloneBytes(record, record->size); }
+
+// For the kinds without texts, whose size field may hold something else than the size of the block:
+// the errno, and 64 in the out-of-memory record.
 ErrorRecord* CloneHeader(const ErrorRecord* record) {
     return CloneBytes(record, sizeof(ErrorRecord));
 }
@@ -143,6 +149,13 @@ ErrorRecord* Build(uint32_t code, const SourceLocation& location, const ErrorRec
 // The types stand behind the names: "path,size,$module", "AN". They are 'A' for an 8-bit text, 'W'
 // for a UTF-16 text and 'N' for a number. "$module" without a type is this module's name.
 
+// Cuts the first name off a list.
+std::string_view TakeName(std::string_view& names) {
+    const std::string_view name = names.substr(0, names.find(','));
+    names.remove_prefix(std::min(name.size() + 1, names.size()));
+    return name;
+}
+
 const char* GetNames(const ErrorRecord* record) {
     return reinterpret_cast<const char*>(record) + record->names;
 }
@@ -205,10 +218,6 @@ struct StoreParameter {
 
 }  // namespace
 
-void DestroyRecord(ErrorRecord* record) { delete[] reinterpret_cast<char*>(record); }
-
-ErrorRecord* CloneRecord(const ErrorRecord* record) { return CloneBytes(record, record->size); }
-
 ErrorRecord* GetOutOfMemoryErrorRecord() { return &g_out_of_memory; }
 
 ErrorRecord* MakePosixErrorRecord(int error_number, const SourceLocation& location) {
@@ -270,12 +279,6 @@ void ReleaseReference(ErrorRecord* record) {
         record->operations->Destroy(record);
         record = reason;
     }
-}
-
-std::string_view TakeName(std::string_view& names) {
-    const std::string_view name = names.substr(0, names.find(','));
-    names.remove_prefix(std::min(name.size() + 1, names.size()));
-    return name;
 }
 
 std::vector<ErrorParameter> GetParameters(const ErrorRecord* record) {

@@ -3,7 +3,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
-#include <string_view>
 #include <variant>
 #include <vector>
 
@@ -32,10 +31,6 @@ struct ErrorRecordOps {
     const char16_t* (*GetWideParameter)(const ErrorRecord* record, const char* name);
     const char* (*GetParameterNames)(const ErrorRecord* record);  // separated by commas
 };
-
-// The first two operations of every record whose size field holds the size of its block.
-void DestroyRecord(ErrorRecord* record);
-ErrorRecord* CloneRecord(const ErrorRecord* record);
 
 struct ErrorRecord {
     uint64_t reference_count;
@@ -74,9 +69,6 @@ struct ErrorParameter {
     std::string name;
     Value value;
 };
-
-// Cuts the first name off a list of parameter names.
-std::string_view TakeName(std::string_view& names);
 
 // All parameters, "$module" included, in the order of the record's names.
 std::vector<ErrorParameter> GetParameters(const ErrorRecord* record);

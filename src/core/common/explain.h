@@ -7,7 +7,7 @@ namespace Common {
 // Runs the step and gives its result. An error that it throws becomes the reason of one with this
 // text, raised at the place of the caller; other exceptions pass.
 //
-//     return Explain(Messages::CannotParsePath, [&] { return ParsePath(text); }, text);
+//     return Explain(Messages::CannotSplitFilePath, [&] { return Split(path); }, path);
 template <class Step, class... Arguments>
 decltype(auto) Explain(const RaisedText& text, Step&& step, const Arguments&... arguments) {
     try {

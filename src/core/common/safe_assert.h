@@ -5,7 +5,7 @@
 namespace Common {
 
 // Reports a failed check and lets the program go on. Gives 1, or 0 when reports are turned off or a
-// debugger was stopped. QUORVAN_SAFE_ASSERT, read at the first report, chooses what happens by
+// debugger has stopped it. QUORVAN_SAFE_ASSERT, read at the first report, chooses what happens by
 // words or by the sum of their numbers in base 16; an unknown word turns reports off.
 //
 //     log     4   write to QUORVAN_SAFE_ASSERT_LOGFILE ("stdout", "stderr" or the name of a file to

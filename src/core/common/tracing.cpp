@@ -31,6 +31,14 @@ void Trace(int32_t level, const Event& event) {
     return true;
 }();
 
+// The one way of a text into the agent's log.
+void WriteTextToAgent(int32_t level, uint32_t id1, uint32_t id2, const String& text) {
+    if (TraceLimit::Admits(level))
+        Logging_GetTracer()->WriteText(nullptr, level, static_cast<uint16_t>(id1),
+                                       static_cast<uint16_t>(id2),
+                                       Indent(TraceLimit::Shorten(text)).c_str());
+}
+
 }  // namespace
 
 bool TraceError(int32_t level, const Error& error) {
@@ -40,11 +48,7 @@ bool TraceError(int32_t level, const Error& error) {
     return true;
 }
 
-void TraceText(int32_t level, const String& text) {
-    if (TraceLimit::Admits(level))
-        Logging_GetTracer()->WriteText(nullptr, level, 0, 0,
-                                       Indent(TraceLimit::Shorten(text)).c_str());
-}
+void TraceText(int32_t level, const String& text) { WriteTextToAgent(level, 0, 0, text); }
 
 void RegisterTraceLogic(TraceLogic& logic) { Logics().insert(&logic); }
 
@@ -88,10 +92,7 @@ Bind::~Bind() {
 }
 
 void Bind::WriteText(int32_t level, uint32_t id1, uint32_t id2, const Common::String& text) {
-    if (Common::TraceLimit::Admits(level))
-        Logging_GetTracer()->WriteText(nullptr, level, static_cast<uint16_t>(id1),
-                                       static_cast<uint16_t>(id2),
-                                       Common::Indent(Common::TraceLimit::Shorten(text)).c_str());
+    Common::WriteTextToAgent(level, id1, id2, text);
 }
 
 void Bind::WriteError(int32_t level, const Common::Error& error) {

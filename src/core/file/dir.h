@@ -26,7 +26,7 @@ enum class EntryType : uint32_t {
 };
 
 constexpr bool IsDirectory(EntryType type) { return type >= EntryType::Directory; }
-constexpr bool IsListed(EntryType type) {
+constexpr bool IsListedDirectory(EntryType type) {
     return IsDirectory(type) && type != EntryType::Unlisted && type != EntryType::UnlistedToo;
 }
 
@@ -184,7 +184,7 @@ public:
     virtual void CreateDeviceNode(const String& name, EntryType kind, uint32_t mode, uint32_t major,
                                   uint32_t minor);
 
-    // Those of rio_dir, which every directory is that can be changed, as what can only be written.
+    // The same as in rio_dir, which every o_dir is, too; but what they give can only be written.
     std::unique_ptr<o_file> Create(const String& name, uint8_t share_mode,
                                    const AccessRights* rights = nullptr);
     std::unique_ptr<o_dir> OpenDir(const String& name);

@@ -51,7 +51,7 @@ void KeepFirst(Error& first, Error next) {
     if (!first) first = std::move(next);
 }
 
-bool IsUnlisted(EntryType type) { return IsDirectory(type) && !IsListed(type); }
+bool IsUnlisted(EntryType type) { return IsDirectory(type) && !IsListedDirectory(type); }
 
 struct DoomedDir {
     std::unique_ptr<rio_dir> directory;

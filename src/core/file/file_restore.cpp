@@ -55,7 +55,7 @@ public:
 
     void DropAccessLists();
     void SetXattr(const std::string& name, const std::string& value);
-    void SetTimes(int64_t modification, int64_t access);
+    void SetTime(int64_t time);  // of the last change and access
     void SetOwner(uint32_t user, uint32_t group);
     void SetMode(uint32_t mode);  // kUnknown: what a new file gets
 
@@ -178,8 +178,8 @@ void RestoreTarget::SetXattr(const std::string& name, const std::string& value) 
     if (name == "system.posix_acl_access") has_access_list_ = true;
 }
 
-void RestoreTarget::SetTimes(int64_t modification, int64_t access) {
-    const timespec times[] = {ToTimespec(access), ToTimespec(modification)};
+void RestoreTarget::SetTime(int64_t time) {
+    const timespec times[] = {ToTimespec(time), ToTimespec(time)};
     Check(utimensat(AT_FDCWD, PathOf(GetDescriptor()).c_str(), times, 0),
           Messages::CannotWriteFile);
 }
@@ -346,7 +346,7 @@ void RestoreChunkProcessor::DoRestore() {
 
     target_.EnsureCreated();
     const int64_t time = modification_time_ != 0 ? modification_time_ : creation_time_;
-    if (time != 0) target_.SetTimes(time, time);
+    if (time != 0) target_.SetTime(time);
     SetOwnerAndMode();
     target_.Finish();
 }

@@ -101,8 +101,12 @@ void posix_file::LockRange(short type, uint64_t start, uint64_t length, bool wai
 }
 
 timespec ToTimespec(int64_t milliseconds) {
-    return {milliseconds / 1000 - (milliseconds % 1000 < 0),
-            (milliseconds % 1000 + 1000) % 1000 * 1'000'000};
+    int64_t seconds = milliseconds / 1000, rest = milliseconds % 1000;
+    if (rest < 0) {  // before 1970: nanoseconds always count forwards
+        --seconds;
+        rest += 1000;
+    }
+    return {seconds, rest * 1'000'000};
 }
 
 void posix_file::IOCTL(IoctlRequest& request) {

@@ -156,7 +156,7 @@ bool FilesIterator::FindPath(const String& path) {
             if (!StepWithin(level)) return false;
         } while (level.entry->GetName() != name);
 
-        if (!IsListed(level.entry->GetType())) return end == path.size();
+        if (!IsListedDirectory(level.entry->GetType())) return end == path.size();
         if (!Enter(level)) return false;
     }
     return true;

@@ -20,7 +20,7 @@ public:
     struct Options {
         bool hides_directories = false;
         bool reports_root = false;  // as the first step, unless directories are hidden
-        std::function<bool(EntryType)> enters = IsListed;
+        std::function<bool(EntryType)> enters = IsListedDirectory;
     };
 
     // The root must outlive this object.

@@ -43,6 +43,11 @@ int TakeExitCode(int child) {
 
 int SpawnCommand(const std::string& command_line, bool clear_loader_variables, int* input,
                  int* output, const std::vector<std::string>& environment_edits) {
+    if (input && output && *input == *output) {
+        SAFE_ASSERT(!"fd of input and output should be different");
+        *input = *output = -1;
+        return -1;
+    }
     Process process;
     process.SetWaitRequired(false);
     process.SetCommandLine(command_line);
@@ -52,13 +57,8 @@ int SpawnCommand(const std::string& command_line, bool clear_loader_variables, i
     }
     for (const std::string& edit : environment_edits) process.SetEnvironmentVariable(edit);
 
-    const bool same_descriptor = input && output && *input == *output;
     if (input) process.AddRedirection(*input, input, false);
     if (output) process.AddRedirection(*output, output, true);
-    if (same_descriptor) {
-        SAFE_ASSERT(!"fd of input and output should be different");
-        return -1;
-    }
     return process.Start();
 }
 

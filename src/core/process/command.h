@@ -8,7 +8,7 @@
 
 namespace Common {
 
-// They run a text with /bin/bash, its standard error in /dev/null. `environment_edits` are those of
+// All run a text with /bin/bash, its standard error in /dev/null. `environment_edits` are those of
 // Process::SetEnvironmentVariable; `clear_loader_variables` removes LD_LIBRARY_PATH and LD_PRELOAD.
 
 // Starts the command and gives its process id, for WaitForExit, or -1. `input` and `output` may be

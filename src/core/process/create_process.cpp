@@ -15,6 +15,7 @@
 
 #include "core/common/safe_assert.h"
 #include "core/file/posix_descriptor.h"
+#include "core/threads/blocked_signals.h"
 
 namespace Common {
 namespace {
@@ -145,21 +146,6 @@ bool Connect(const std::map<int, int>& sources) {
         if (dup2(source, descriptor) == -1) return false;
     return true;
 }
-
-// Keeps signals from this thread, and from a child that it starts meanwhile.
-class BlockedSignals {
-public:
-    BlockedSignals() {
-        sigset_t all;
-        sigfillset(&all);
-        pthread_sigmask(SIG_SETMASK, &all, &before_);
-    }
-    ~BlockedSignals() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
-    BlockedSignals(const BlockedSignals&) = delete;
-
-private:
-    sigset_t before_;
-};
 
 // In the child: a handler would run in the memory of its parent.
 void ResetSignals() {

@@ -1,6 +1,5 @@
 #include "core/threads/thread.h"
 
-#include <signal.h>
 #include <time.h>
 
 #include <cerrno>
@@ -10,6 +9,7 @@
 #include <optional>
 
 #include "core/common/safe_assert.h"
+#include "core/threads/blocked_signals.h"
 
 namespace Common {
 namespace {
@@ -65,17 +65,13 @@ Thread::Thread(ThreadRoutine* routine, void* argument) : state_(std::make_shared
         pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr);
     };
 
-    // The new thread inherits the mask.
-    sigset_t all, previous;
-    sigfillset(&all);
-    pthread_sigmask(SIG_SETMASK, &all, &previous);
+    const BlockedSignals no_signals;
     try {
         thread_ = std::thread(run);
     } catch (const std::exception&) {
         SAFE_ASSERT(!"pthread_create failed");
         state_->finished = true;
     }
-    pthread_sigmask(SIG_SETMASK, &previous, nullptr);
 }
 
 Thread::~Thread() {

@@ -39,6 +39,12 @@ std::shared_ptr<ThreadAccessor> CreateThread(ThreadRoutine* routine, void* argum
 std::shared_ptr<ThreadAccessor> CreateThread(std::function<void()> job,
                                              uint32_t priority = NormalPriority);
 
+// Waits for a job, but not on its own thread: the destructor of what it works for runs there when
+// the job lets go of the last reference. Null is no job.
+inline void WaitUnlessCurrent(const std::shared_ptr<ThreadAccessor>& job) {
+    if (job && !pthread_equal(job->GetHandle(), pthread_self())) job->Wait();
+}
+
 void ClearDefaultThreadPool();  // as ThreadPoolImpl::Clear
 
 }  // namespace Common

@@ -5,8 +5,8 @@
 
 namespace Common {
 
-// A URI in its parts, all unescaped, so that a query is to be taken apart by ParseUriQuery
-// (uri_escaping.h).
+// A URI in its parts, all unescaped. The values in a query are escaped once more, since "&" may
+// stand in them: ParseUriQuery and BuildUriQuery (uri_escaping.h) see to that.
 //
 //     Common::Uri uri(u"smb://user@server:445/share/folder?key=value");
 //     uri.SetPath(uri.GetPath() + u"/archive");

@@ -53,7 +53,7 @@ private:
     // Gives false, and has an error, when the file doesn't hold what its size promised.
     bool ReadChunk(uint64_t block, uint64_t offset, void* buffer, size_t size) {
         // The cache counts no further; what lies behind is read as it is asked for.
-        if (block > std::numeric_limits<uint32_t>::max() || bad_blocks_.contains(block))
+        if (block > std::numeric_limits<uint32_t>::max() || failures_.count(block) > 1)
             return ReadFile(position_, buffer, size);
         if (uncached_ && block == last_block_) {
             std::memcpy(buffer, uncached_->GetData() + offset, size);
@@ -68,12 +68,15 @@ private:
         if (!ReadFile(start, data->GetData(), length)) {
             const Error error = TakeError();
             if (size < length && MayBeBadSector(error)) {
-                bad_blocks_.insert(block);
-                return ReadFile(position_, buffer, size);
+                failures_.insert(block);
+                if (ReadFile(position_, buffer, size)) return true;
+                failures_.insert(block);
+                return false;
             }
             SetError(error);
             return false;
         }
+        failures_.erase(block);
         std::memcpy(buffer, data->GetData() + offset, size);
 
         row_ = block == last_block_ + 1 ? row_ + 1 : 0;
@@ -101,7 +104,9 @@ private:
     const uint32_t client_;
     int64_t position_ = 0;
 
-    std::set<uint64_t> bad_blocks_;     // whose bad sectors leave others that can be read
+    // Blocks, once for each failure since they were last read whole. One may be a network error,
+    // which passes. Two tell of a bad sector, which leaves others that can be read.
+    std::multiset<uint64_t> failures_;
     uint64_t last_block_ = 0;           // that was read from the file
     uint64_t row_ = 0;                  // how many were before it, one behind the other
     std::unique_ptr<Buffer> uncached_;  // the last block, unless the cache has got it

@@ -5,7 +5,6 @@
 
 #include "core/common/exception.h"
 #include "core/file/file_checks.h"
-#include "core/text/string_utils.h"
 #include "io/files/messages.h"
 
 namespace FileSystem {

@@ -66,7 +66,8 @@ private:
 std::shared_ptr<Item> MakeItem(i_dir& directory, i_dir::iterator& entry) {
     const Common::EntryType type = entry.GetType();
     if (type == Common::EntryType::File) return std::make_shared<FileItem>(directory, entry);
-    if (IsListed(type)) return std::make_shared<ItemImpl<Directory>>(directory.GetDirPath(), entry);
+    if (IsListedDirectory(type))
+        return std::make_shared<ItemImpl<Directory>>(directory.GetDirPath(), entry);
     return std::make_shared<ItemImpl<Item>>(directory.GetDirPath() + entry.GetName(), entry);
 }
 
@@ -109,9 +110,7 @@ public:
 
 private:
     void Step() {
-        i_dir* directory;
-        String name;
-        is_valid_ = files_.Next(directory, name);
+        is_valid_ = files_.Advance();
         if (!is_valid_) Common::ThrowIfError(files_.TakeError());
     }
 

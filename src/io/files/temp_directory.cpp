@@ -19,7 +19,7 @@
 #include "io/files/does_file_exist.h"
 #include "io/files/file_open.h"
 #include "io/files/messages.h"
-#include "io/messages.h"
+#include "io/paths/messages.h"
 
 namespace VizOdiziv {
 namespace {

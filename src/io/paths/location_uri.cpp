@@ -9,7 +9,6 @@
 #include "core/text/string_utils.h"
 #include "core/uri/hide_secrets.h"
 #include "core/uri/uri_escaping.h"
-#include "io/messages.h"
 #include "io/paths/file_path.h"
 #include "io/paths/messages.h"
 

@@ -4,7 +4,6 @@
 #include "core/common/explain.h"
 #include "core/file/file_checks.h"
 #include "core/file/posix_dir.h"
-#include "io/messages.h"
 #include "io/paths/file_path.h"
 #include "io/paths/messages.h"
 

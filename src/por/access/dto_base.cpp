@@ -16,7 +16,7 @@ public:
         throw Error(Messages::PropertyNotFound, name);
     }
     void PropertyTypeMismatch(const Title& name, ValueType expected, ValueType actual) override {
-        throw Error(Util::Detail::MakePropertyTypeMismatchError(name, expected, actual));
+        throw Util::Detail::MakePropertyTypeMismatchError(name, expected, actual);
     }
     void PropertyProcessingError(const Title& name, const Error& error) override {
         throw Error(Messages::PropertyProcessingFailed, name).AddReason(error);

@@ -8,7 +8,7 @@
 
 namespace Serialization {
 
-// Marks the classes that the serializers know by category.
+// A mark of data-transfer objects, which nothing reads so far.
 class CategoryHolder {};
 
 }  // namespace Serialization

@@ -30,7 +30,8 @@ Title PopLastToken(std::string& path, bool* is_trait = nullptr);
 
 // Places the unit at a path, where it replaces another, and gives the root: a new one when there
 // was none, the unit itself for the empty path. Composites on the way are created. Here a path
-// begins with '.' and '^' belongs to the name. A path that cannot be used changes nothing.
+// begins with '.', each '.' separates, and '^' belongs to the name. A path that cannot be used
+// changes nothing.
 std::shared_ptr<Construction::Unit> PutUnitInLocation(std::shared_ptr<Construction::Unit> root,
                                                       std::unique_ptr<Construction::Unit> unit,
                                                       const std::string& path,

@@ -20,7 +20,7 @@
 #include "support/file_driver.h"
 #include "support/memory_streams.h"
 #include "support/place_backup.h"
-#include "support/temporary_folder.h"
+#include "support/temp_directory.h"
 #include "support/thrown_error.h"
 
 // What is flushed in this program goes through here.
@@ -44,9 +44,6 @@ constexpr uint32_t kCached = STREAM_OLD_FORMAT | STREAM_CACHED;
 
 class CachedRawStreams : public testing::Test {
 protected:
-    CachedRawStreams() { setenv("APP_TEMP_DIR", temporary_.Path().c_str(), 1); }
-    ~CachedRawStreams() override { unsetenv("APP_TEMP_DIR"); }
-
     std::unique_ptr<ArchivePlace> Open(uint32_t mode, const String& name = u"site") {
         return CreateRawStreamArchivePlace(
             OpenAppArchiveData(name, streams_, false), streams_, nullptr,
@@ -71,7 +68,7 @@ protected:
         return copies;
     }
 
-    const TemporaryFolder temporary_;
+    const TempDirectory temporary_;
     const std::filesystem::path cache_ = temporary_.Path() / "archives/streams";
     const std::shared_ptr<MemoryStreams> streams_ = std::make_shared<MemoryStreams>();
 };

@@ -16,7 +16,7 @@
 #include "support/document.h"
 #include "support/folder_session.h"
 #include "support/remote_folder_session.h"
-#include "support/temporary_folder.h"
+#include "support/temp_directory.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv {
@@ -66,9 +66,7 @@ protected:
     SessionTest() {
         fs::create_directory(archive_);
         fs::create_directory(source_);
-        setenv("APP_TEMP_DIR", (folder_.Path() / "temporary").c_str(), 1);
     }
-    ~SessionTest() override { unsetenv("APP_TEMP_DIR"); }
 
     std::shared_ptr<ArchiveSession> Open(uint32_t mode) const {
         return GetParam().Open(archive_, mode | GetParam().ModeFlag, parameters_, canceller_);
@@ -109,6 +107,7 @@ protected:
     }
 
     const TemporaryFolder folder_;
+    const TempDirectory temporary_;
     const fs::path archive_ = folder_.Path() / "archive", source_ = folder_.Path() / "source";
     ArchiveOpenParameters parameters_ = MakeFolderParameters(1);
     std::shared_ptr<Canceller> canceller_ = CreateStandardCanceller();

@@ -163,6 +163,20 @@ TEST_F(ChainsTest, ABadSectorStopsNobodyWhoBeginsANewOneButDeniedAccessDoes) {
     }
 }
 
+TEST_F(ChainsTest, AReaderWhoIsNotLetInSeesNoOlderOne) {
+    for (const uint64_t chain : {1, 2}) WriteChain(chain);
+    WriteChainList(*place, u"S.chains", {1, 2});
+    const auto find = [&](const Error& error) {
+        streams->OnCall = [&](const std::string& call) {
+            if (call.starts_with("OpenStream ") && call.find("chain_2") != call.npos) throw error;
+        };
+        return FindLastChain(*place, u"S", MODE_READ, GetStreamName).Last;
+    };
+    const Error denied(Messages::FileAccessDenied), unreadable(Messages::CannotReadFile);
+    EXPECT_TRUE(ThrownError([&] { find(denied); }).FindByCode(denied.GetCode()));
+    EXPECT_EQ(find(unreadable), 1);
+}
+
 TEST_F(ChainsTest, OneIsLostOnlyIfItStaysSo) {
     for (const uint64_t chain : {1, 2}) WriteChain(chain);
     WriteChainList(*place, u"S.chains", {1, 2});

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "backup/crypt/decrypt.h"
+#include "backup/crypt/encrypt.h"
 #include "backup/ioctl_requests.h"
 #include "core/file/memory_file.h"
 #include "core/file/posix_folder.h"

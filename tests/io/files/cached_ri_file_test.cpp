@@ -23,10 +23,13 @@ class WatchedFile final : public RIFileDelegate {
 public:
     using RIFileDelegate::RIFileDelegate;
     void Read(void* buffer, size_t size, size_t& count) override {
+        count = 0;
         reads += std::to_string(SeekRel(0)) + "+" + std::to_string(size) + " ";
+        if (size > longest_read) return SetError(Error(Messages::CannotReadFile));
         RIFileDelegate::Read(buffer, size, count);
     }
     std::string reads;
+    size_t longest_read = ~size_t{0};  // longer ones fail
 };
 
 TEST(CachedRIFile, ReadsEachBlockOnceAsLongAsTheCacheKeepsIt) {
@@ -69,6 +72,32 @@ TEST(CachedRIFile, KeepsLongRowsOfBlocksOutOfTheCache) {
     cached->Seek(385);
     EXPECT_EQ(Read(*cached, 99), content.substr(385));
     EXPECT_EQ(file->reads, "380+10 390+10 400+5 ");
+}
+
+// A disk may try for seconds, each time. But a network error passes.
+TEST(CachedRIFile, ReadsNoBlockAgainThatFailedTwiceInARow) {
+    const auto file = std::make_shared<WatchedFile>(MakePlainFile("0123456789abcdefghij"));
+    std::unique_ptr<ri_file> cached;
+    const auto open = [&] { cached = CreateCachedRIFile(file, CreateLruBlockCache(10, 1)); };
+    const auto read = [&](size_t longest_read) {
+        file->longest_read = longest_read;
+        file->reads.clear();
+        cached->Seek(8);
+        EXPECT_EQ(Read(*cached, 5), longest_read == 0 ? "" : "89abc");
+        EXPECT_EQ(!!cached->TakeError(), longest_read == 0);
+        return file->reads;
+    };
+    open();
+    EXPECT_EQ(read(9), "0+10 8+2 10+10 10+3 ");
+    EXPECT_EQ(read(10), "0+10 10+10 ");
+    EXPECT_EQ(read(9), "0+10 8+2 ");  // the cache has the other one
+    EXPECT_EQ(read(10), "0+10 10+10 ");
+    open();
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(read(9), "0+10 8+2 10+10 10+3 ");
+    EXPECT_EQ(read(9), "8+2 10+3 ");
+    open();
+    EXPECT_EQ(read(0), "0+10 8+2 ");
+    EXPECT_EQ(read(0), "8+2 ");
 }
 
 TEST(CachedRIFile, FillsItsBlocksFromAFileThatReadsShort) {

@@ -51,6 +51,7 @@ TEST_F(TempFile, OpensTheConfiguredDirectory) {
 }
 
 TEST_F(TempFile, CreatesTheDefaultDirectory) {
+    unsetenv("APP_TEMP_DIR");
     bool mounted = false;
     // A thread can have mounts of its own, which end with it.
     std::thread([&] {

@@ -18,6 +18,9 @@ public:
                         std::shared_ptr<ArchiveOptions> options);
 
     InputStreamManager* GetInputDataStreamManager() { return data_ ? &*data_ : nullptr; }
+    // These leave out what a crash has taken from the last session: see lost_data_check.h. The
+    // first is for a session with SF_FINISHED, the other for SF_BROKEN and SF_INTERRUPTED. For the
+    // latter it reads the data only with `force`; else the size of the file has to tell.
     void CheckLastSessionData();
     void CheckLastSession(bool force);
     PreloadSessionResult GetPreloadSessionResult() const { return result_; }
@@ -71,7 +74,7 @@ public:
     Common::Error GetBadSectorError() { return metadata_.GetBadSectorError(); }
     // Where the next session goes, and how.
     const MetadataEnd& GetMetadataEnd() const { return preloader_.GetMetadataEnd(); }
-    // 3: the end of the data that items use.
+    // By DataType, or kDataEnd.
     uint64_t GetDataSize(uint32_t type) const { return total_ ? total_->GetDataCounter(type) : 0; }
 
     SliceSizes GetSliceSizes(uint64_t slice_id) const {

@@ -49,6 +49,9 @@ public:
     virtual UnitPosition GetItemPosition(uint64_t id) = 0;  // invalid for others
 };
 
+// Asked for like the size of a DataType: where the data ends that items use.
+constexpr uint32_t kDataEnd = 3;
+
 // What a slice takes in the data file: up to its end, by itself, and of the file with all else.
 struct SliceSizes {
     uint64_t total = ~uint64_t{0}, own = ~uint64_t{0}, own_in_file = ~uint64_t{0};

@@ -205,11 +205,6 @@ std::shared_ptr<Mark> InputItem::GetHashMark() {
                           : nullptr;
 }
 
-uint32_t InputItem::GetHashRawSize() const {
-    if (!hash_position_) throw Common::Error(Messages::InvalidApiUsage);
-    return hash_position_->raw_size;
-}
-
 bool InputItem::IsHashAvailable() {
     if (hash_position_ && !is_hash_loaded_) {
         is_hash_loaded_ = true;

@@ -68,8 +68,7 @@ public:
 
     // Where the record with the digests lies; null when there is none.
     std::shared_ptr<Mark> GetHashMark();
-    uint32_t GetHashRawSize() const;  // throws InvalidApiUsage when there is none
-    bool IsHashAvailable();           // a damaged record has the digests before the damage
+    bool IsHashAvailable();  // a damaged record has the digests before the damage
     NonresidentAttributeHash* GetAttributeHash(uint32_t attribute_id);  // null without digests
     // Where a block of an attribute with digests lies; null when it is damaged or gone.
     std::shared_ptr<Mark> GetNonresidentMark(uint32_t attribute_id, uint32_t block);

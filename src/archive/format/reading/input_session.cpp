@@ -82,9 +82,9 @@ void InputSession::SetDamage(const Common::Error& error, uint64_t unit_offset) {
 void InputSession::Complete(uint64_t earlier_item_id) {
     if (!damage_ && last_item_id_ != ITEM_ID_MAX) return;
 
-    ItemIdSet children;
+    ItemIdSet listed;
     std::vector<uint64_t> behind_damage;
-    uint64_t largest_id = earlier_item_id, smallest_behind_damage = ITEM_ID_MAX;
+    uint64_t largest_id = earlier_item_id;
     const auto note = [&](uint64_t id) {
         if (id != ITEM_ID_MAX) largest_id = std::max(largest_id, id);
     };
@@ -94,15 +94,12 @@ void InputSession::Complete(uint64_t earlier_item_id) {
             const uint64_t unit_offset = block.GetStartPosition().unit_offset;
             const auto add = [&](uint64_t id) {
                 note(id);
-                children.Insert(id);
+                listed.Insert(id);
                 if (!damage_ || unit_offset < damage_offset_) return;
-                smallest_behind_damage = std::min(smallest_behind_damage, id);
+                behind_damage.push_back(id);
                 // In the damaged unit itself, items may have lost their links, and with them the
                 // children of earlier versions.
-                if (unit_offset == damage_offset_)
-                    incomplete_items_.insert(id);
-                else
-                    behind_damage.push_back(id);
+                if (unit_offset == damage_offset_) incomplete_items_.insert(id);
             };
             VisitItemLists(parent_id, block, [&](const ItemList& list) {
                 for (const ItemList::Item& item : list.items) add(item.id);
@@ -112,29 +109,32 @@ void InputSession::Complete(uint64_t earlier_item_id) {
     for (const auto& [parent_id, items] : path_items_)
         for (const auto& [id, record] : items) note(id);
 
+    if (damage_) note(FindLostItems(earlier_item_id + 1, listed, behind_damage));
+    if (last_item_id_ == ITEM_ID_MAX) last_item_id_ = largest_id;
+}
+
+uint64_t InputSession::FindLostItems(uint64_t first_id, const ItemIdSet& listed,
+                                     const std::vector<uint64_t>& behind_damage) {
     // Items get their ids one after the other, and their record once they have all their children.
     // So the parents of those that are lost are among the items behind the damage, and have lower
     // ids.
     uint64_t largest_lost = last_item_id_;
-    while (largest_lost != 0 && children.Contains(largest_lost)) --largest_lost;
+    while (largest_lost != 0 && listed.Contains(largest_lost)) --largest_lost;
     for (const uint64_t id : behind_damage)
         if (id < largest_lost) incomplete_items_.insert(id);
 
     // So the first one is a backup, unless a lower id stands there.
-    if (damage_) {
-        path_items_.clear();
-        uint64_t first_lost = earlier_item_id + 1;
-        while (children.Contains(first_lost)) ++first_lost;
-        if (first_lost <= last_item_id_ && first_lost < smallest_behind_damage) {
-            path_items_[ITEM_ID_ROOT].emplace(first_lost, std::nullopt);
-            note(first_lost);
-        }
-    }
-    if (last_item_id_ == ITEM_ID_MAX) last_item_id_ = largest_id;
+    path_items_.clear();
+    uint64_t first_lost = first_id;
+    while (listed.Contains(first_lost)) ++first_lost;
+    if (first_lost > last_item_id_ ||
+        std::ranges::any_of(behind_damage, [&](uint64_t id) { return id < first_lost; }))
+        return ITEM_ID_MAX;
+    path_items_[ITEM_ID_ROOT].emplace(first_lost, std::nullopt);
+    return first_lost;
 }
 
 uint64_t InputSession::GetDataCounter(uint32_t type) const {
-    constexpr uint32_t kDataEnd = 3;
     if (type == kDataEnd) return data_end_;
     if (type > TYPE_DATA_SERVICE) throw Common::Error(Messages::InvalidApiUsage);
     return data_counters_ ? (*data_counters_)[type] : 0;

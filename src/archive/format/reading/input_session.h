@@ -47,8 +47,8 @@ public:
     const std::shared_ptr<SharedValues>& GetKeyValueStorage() const { return values_; }
     const std::vector<UnitInfoSource>& GetUnitInfoSources() const { return unit_info_; }
 
-    // The bytes of a DataType, in this and all earlier sessions; 3: the end of the data that items
-    // use, all ones when unknown. Throws InvalidApiUsage for others.
+    // The bytes of a DataType, in this and all earlier sessions. For kDataEnd that offset, all ones
+    // when it is unknown. Throws InvalidApiUsage for others.
     uint64_t GetDataCounter(uint32_t type) const;
     void SubtractDataCounter(DataType type, uint64_t size);  // not below 0
     SliceSizes GetSliceSizes(uint64_t slice_id) const;       // of merged sessions
@@ -93,6 +93,10 @@ private:
 
     using PathItems = std::map<uint64_t, std::optional<InputStream>>;  // with their records
 
+    // Notes which items may have lost children. Gives the id of a backup that is lost, which
+    // becomes a child of the root, or else ITEM_ID_MAX.
+    uint64_t FindLostItems(uint64_t first_id, const ItemIdSet& listed,
+                           const std::vector<uint64_t>& behind_damage);
     void SetCheckpoint();
     void AddLists(uint64_t id, MulitiInputChildren& children) const;
     PathItems GetPathItems(uint64_t id, MulitiInputChildren& lists) const;  // that no list has

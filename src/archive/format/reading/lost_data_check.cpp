@@ -31,7 +31,6 @@ CheckLastSessionOperation::CheckLastSessionOperation(InputArchive& archive,
       data_size_(data_ ? data_->GetFileEnd() : 0) {}
 
 void CheckLastSessionOperation::Execute() {
-    constexpr uint32_t kDataEnd = 3;
     if (!use_data_ && last_.GetDataCounter(kDataEnd) <= data_size_) return;
 
     const uint64_t initial_size = data_size_;

@@ -52,7 +52,7 @@ bool MetadataStreamProducer::FindMore() {
 // Its end word may be all that tells of a unit. What was to void others may be lost as well, and
 // they do not come back.
 bool MetadataStreamProducer::FindLostUnit(uint64_t start, uint64_t end) {
-    constexpr uint64_t kCipherBlock = 16;  // that begins a chain, before the next unit
+    // In encrypted files, the first block of a chain may stand between it and the next unit.
     for (const uint64_t unit_end : {end, end - kCipherBlock}) {
         const uint64_t offset = manager_.FindUnitByEnd(unit_end);
         if (offset < start || offset >= unit_end) continue;

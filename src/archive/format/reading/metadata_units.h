@@ -11,7 +11,8 @@
 // All else is damage, and stays: a unit that has its end, but not what stands before that.
 namespace ArchiveApi {
 
-constexpr uint64_t kMostFiller = 32;  // between units of encrypted files, for their cipher blocks
+// Bytes between units of encrypted files: the rest of a cipher block, and the first of a chain.
+constexpr uint64_t kMostFiller = 2 * kCipherBlock;
 
 struct MetadataEnd {
     uint64_t offset = 0;        // where to write next; behind the end of a file that was cut

@@ -117,7 +117,7 @@ private:
 };
 
 std::optional<PreloadSessionResult> SessionLoader::LoadUnit(MetadataUnits& units) {
-    constexpr uint64_t kMostHeaders = 256;  // that began sessions, and did not reach the disk
+    constexpr uint64_t kMostHeaders = 256;  // bytes that began sessions, and did not reach the disk
     try {
         stream_ = units.GetCurrent();
         if (!stream_) return session_.IsStarted() ? SF_BROKEN : SF_EMPTY;

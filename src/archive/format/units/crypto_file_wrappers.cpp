@@ -6,6 +6,7 @@
 
 #include "archive/format/units/unit.h"
 #include "backup/crypt/decrypt.h"
+#include "backup/crypt/encrypt.h"
 #include "backup/crypt/recover_key.h"
 #include "backup/ioctl_requests.h"
 #include "core/file/posix_file.h"
@@ -17,8 +18,6 @@ namespace {
 
 using namespace Common;
 using namespace VizOdiziv;
-
-constexpr uint32_t kBlockSize = 16;
 
 class DecryptedFile final : public RIFileDelegate {
 public:
@@ -53,7 +52,7 @@ public:
     void IOCTL(IoctlRequest& request) override {
         switch (request.tag) {
             case IoctlRequest("AGPI").tag:
-                static_cast<AgpiIoctlRequest&>(request).padding = is_encrypting_ ? kBlockSize : 0;
+                static_cast<AgpiIoctlRequest&>(request).padding = is_encrypting_ ? kCipherBlock : 0;
                 return;
             case IoctlRequest("SHLS").tag:
                 return FreeRanges(static_cast<const ShlsIoctlRequest&>(request));
@@ -79,9 +78,9 @@ private:
 
 // The last whole block stays, which the one behind it needs.
 FileRange EncryptedFile::Narrow(const FileRange& range) const {
-    const uint64_t start = RoundUp(std::max(range.offset, data_start_), kBlockSize);
-    const uint64_t end = (range.offset + range.length) / kBlockSize * kBlockSize;
-    return {start, end > start + kBlockSize ? end - kBlockSize - start : 0};
+    const uint64_t start = RoundUp(std::max(range.offset, data_start_), kCipherBlock);
+    const uint64_t end = (range.offset + range.length) / kCipherBlock * kCipherBlock;
+    return {start, end > start + kCipherBlock ? end - kCipherBlock - start : 0};
 }
 
 void EncryptedFile::FreeRanges(const ShlsIoctlRequest& request) {
@@ -115,7 +114,7 @@ Error WrapForDecryption(std::shared_ptr<ri_file>& file, const Crypto::KeyBlob& k
                         uint64_t data_start) {
     if (Error error = Crypto::WrapForDecryption(file, key)) return error;
     // Files with a password in UTF-16 are plain, but have the padding of encrypted ones.
-    const uint32_t padding = key[0] == Crypto::kPasswordKey ? 0 : kBlockSize;
+    const uint32_t padding = key[0] == Crypto::kPasswordKey ? 0 : kCipherBlock;
     file = std::make_shared<DecryptedFile>(file, padding, data_start);
     return {};
 }

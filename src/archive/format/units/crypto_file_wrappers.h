@@ -1,6 +1,7 @@
 #pragma once
 
 #include "backup/crypt/genkey.h"
+#include "core/file/file.h"
 
 // A file of an archive that is encrypted. Positions are those of the file itself, as in a plain
 // one.

@@ -126,6 +126,8 @@ struct GdspIoctlRequest : Common::IoctlRequest {
 // The padding that the file asks for, or else the usual one. Throws the file's errors.
 uint32_t GetPaddingSize(Common::file_object& file, uint32_t usual);
 
+constexpr uint32_t kCipherBlock = 16;  // of encrypted files, and so the padding of their units
+
 constexpr uint64_t RoundUp(uint64_t value, uint32_t padding) {
     return padding ? (value + padding - 1) / padding * padding : value;
 }

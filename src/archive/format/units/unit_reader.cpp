@@ -7,11 +7,9 @@
 #include "archive/format/messages.h"
 #include "archive/format/units/compress.h"
 #include "archive/format/units/metadata_primitives.h"
-#include "core/common/exception.h"
 #include "core/file/checked_operations.h"
 #include "core/file/file_checks.h"
 #include "core/file/file_error.h"
-#include "core/file/messages.h"
 
 namespace ArchiveApi {
 namespace {
@@ -23,7 +21,6 @@ constexpr uint32_t kMostUnpackedSize = 64 << 20;
 constexpr size_t kLengthSize = 4;  // of the length in front of the data
 constexpr size_t kWordSize = 4;    // of the end word
 constexpr uint64_t kPage = 4096;   // which the kernel reads whole
-constexpr uint64_t kCipherBlock = 16;
 
 Common::pread_file* GetReader(Common::ri_file& file) {
     Common::PredIoctlRequest request;
@@ -186,7 +183,7 @@ size_t InputStreamManager::ReadFile(uint64_t offset, void* buffer, size_t size) 
 std::pair<uint64_t, uint64_t> InputStreamManager::FindBadPage(uint64_t offset) {
     const uint64_t block_size = data_start_ == 0 ? 0 : kCipherBlock;
     std::lock_guard lock(file_mutex_);
-    const auto page = bad_pages_.lower_bound((offset - block_size) / kPage);
+    const auto page = bad_pages_.lower_bound((offset - std::min(offset, block_size)) / kPage);
     if (page == bad_pages_.end()) return {~uint64_t{0}, ~uint64_t{0}};
     return {*page * kPage, (*page + 1) * kPage + block_size};
 }

@@ -41,7 +41,8 @@ private:
     uint64_t last_number_ = 0;
 };
 
-// Finds all blocks with digests that new items may use again. What can't be read is left out.
+// Finds the blocks with digests that new items may use again, those of the attributes 2 and 4. What
+// can't be read is left out.
 std::unique_ptr<HashBlockIndex> IndexHashBlocks(InputArchive& input, KeptItems& kept_items);
 
 }  // namespace ArchiveApi

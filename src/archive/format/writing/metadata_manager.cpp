@@ -47,6 +47,23 @@ void WriteResidentAttributes(OutputItem& item, SimpleOutputStream& stream) {
     }
 }
 
+// From an item up to the child of the root that it lies below. Empty for the root and its children.
+// Users make deep trees, and each folder in one would have a path of its own: very long ones are
+// left out, too.
+std::vector<OutputItem*> FindPath(const PendingItems& items, OutputItem& anchor) {
+    std::vector<OutputItem*> path;
+    if (anchor.GetParentId() == ITEM_ID_ROOT) return path;
+    for (OutputItem* item = &anchor; item->GetId() != ITEM_ID_ROOT;) {
+        if (path.size() == kLongestPath) return {};
+        path.push_back(item);
+        const auto parent = items.find(item->GetParentId());
+        if (parent == items.end())
+            throw Error(Messages::InvalidApiUsage).With("ItemId", item->GetParentId());
+        item = parent->second.item.get();
+    }
+    return path;
+}
+
 }  // namespace
 
 MetadataManager::MetadataManager(OutputArchive& archive, OutputStreamManager& metadata,
@@ -184,33 +201,23 @@ void MetadataManager::OutputMetadataTreeRoot(PendingItems& items, OutputItem& an
     WriteTag(MD_TREE_ROOT);
     const SizedBlockWriter record(*stream_);
     stream_->WriteValue(anchor.GetId());
-    {
-        const SizedBlockWriter path(*stream_);
-        std::vector<OutputItem*> ancestors;
-        uint64_t size = 0;
-        if (anchor.GetParentId() != ITEM_ID_ROOT)
-            for (OutputItem* item = &anchor;
-                 item->GetId() != ITEM_ID_ROOT && ancestors.size() <= kLongestPath;) {
-                ancestors.push_back(item);
-                size += item->GetMetadataSize();
-                const auto parent = items.find(item->GetParentId());
-                if (parent == items.end())
-                    throw Error(Messages::InvalidApiUsage).With("ItemId", item->GetParentId());
-                item = parent->second.item.get();
-            }
-        // Users make deep trees, and each folder in one has a path of its own.
-        if (ancestors.size() > kLongestPath) ancestors.clear();
-        for (OutputItem* item : ancestors | std::views::reverse) {
-            stream_->WriteValue(item->GetId());
-            const SizedBlockWriter block(*stream_);
-            // These records count only after a crash. Large ones would leave no room for others.
-            if (size > kLargePath)
-                stream_->Write(kEmptyRecord, sizeof kEmptyRecord);
-            else
-                OutputItemRecord(*item);
-        }
-    }
+    OutputPath(FindPath(items, anchor));
     OutputMetadataChildren(items, std::move(children));
+}
+
+void MetadataManager::OutputPath(const std::vector<OutputItem*>& path) {
+    uint64_t size = 0;
+    for (OutputItem* const item : path) size += item->GetMetadataSize();
+    const SizedBlockWriter record(*stream_);
+    for (OutputItem* const item : path | std::views::reverse) {
+        stream_->WriteValue(item->GetId());
+        const SizedBlockWriter block(*stream_);
+        // These records count only after a crash. Large ones would leave no room for others.
+        if (size > kLargePath)
+            stream_->Write(kEmptyRecord, sizeof kEmptyRecord);
+        else
+            OutputItemRecord(*item);
+    }
 }
 
 // The ids of the children, and for each a block with its record and its own children.

@@ -62,6 +62,7 @@ private:
 
     std::vector<uint64_t> TakeClosedChildren(PendingItems& items, OutputItem& parent);
     void OutputMetadataTreeRoot(PendingItems& items, OutputItem& anchor);
+    void OutputPath(const std::vector<OutputItem*>& path);
     void OutputMetadataChildren(PendingItems& items, std::vector<uint64_t> children);
     void OutputItemRecord(OutputItem& item);
     void OutputNonresidentAttribute(const NonresidentAttribute& attribute);

@@ -11,6 +11,6 @@ namespace VizOdiziv {
 // a clause, or with one by path, the items come back as they are.
 std::unique_ptr<ItemNodeEnumerator> ApplyAttributeSorting(
     std::unique_ptr<ItemNodeEnumerator> items, const SortClause& clause,
-    const std::optional<std::set<uint32_t>>& ranks, uint64_t count = ~uint64_t{0});
+    const std::optional<std::set<uint32_t>>& ranks, uint64_t count);
 
 }  // namespace VizOdiziv

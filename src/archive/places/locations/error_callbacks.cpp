@@ -6,6 +6,7 @@ namespace VizOdiziv {
 namespace {
 
 using Backup::Impl::ArchiveCallback;
+using Backup::Impl::ArchiveEvent;
 
 class PassingCallback : public ArchiveCallback {
 public:
@@ -17,13 +18,9 @@ public:
             if (Error) Answer = Stop;
             return;
         }
-        target_->Kind = Kind;
-        target_->Error = Error;
-        target_->Answer = Answer;
+        static_cast<ArchiveEvent&>(*target_) = *this;
         target_->OnEvent();
-        Kind = target_->Kind;
-        Error = target_->Error;
-        Answer = target_->Answer;
+        static_cast<ArchiveEvent&>(*this) = *target_;
     }
 
 private:

@@ -2,6 +2,7 @@
 
 #include "archive/places/stream_names.h"
 #include "backup/volume_names.h"
+#include "core/text/string_utils.h"
 #include "core/uri/archive_uri.h"
 #include "core/uri/uri_escaping.h"
 
@@ -9,23 +10,18 @@ namespace VizOdiziv {
 
 using Common::String;
 
-namespace {
-
-// The first file of "site" is "site.qxf", or of old "site1.qxf". So "site2.qxf" is that of "site2".
-bool IsFirstFileWithNumber(const String& name) {
-    return !Common::IsArlUri(name) && Backup::Utils::HasExtension(name, kOldArchiveExtension) &&
-           Backup::Utils::ParseVolumeFileName(name).VolumeNumber > 1;
-}
-
-}  // namespace
-
 String GetArchiveNameOfArchiveData(Backup::Impl::ArchiveData& data, const String& opened_name) {
     if (data.GetLocation()->GetTraits()->IsTape()) return data.GetName();
     const String file_name = data.GetFileName();
     const String stem = Backup::Utils::GetFileStem(file_name);
-    return stem == opened_name || IsFirstFileWithNumber(file_name)
-               ? stem
-               : GetArchiveNameFromFileName(file_name);
+    const String base = GetArchiveNameFromFileName(file_name);
+    const bool is_old_format = !Common::IsArlUri(file_name) &&
+                               Backup::Utils::HasExtension(file_name, kOldArchiveExtension);
+    if (!is_old_format) return stem == opened_name ? stem : base;
+
+    // "site2.qxf" is that of an archive "site2", and no volume of "site". But old archives "site"
+    // may begin with "site1.qxf".
+    return stem == base + u"1" && Common::EqualsIgnoreCase(base, opened_name) ? base : stem;
 }
 
 String GetArchiveDataLocationPath(Backup::Impl::ArchiveData& data) {

@@ -5,7 +5,8 @@
 // What the agent's archive data tells of its archive.
 namespace VizOdiziv {
 
-// Whoever opens the archive may call it as he likes. Where the file bears that name, it holds.
+// As its file says: whoever opens the archive may call it as he likes. His name only decides where
+// the file could be that of two.
 Common::String GetArchiveNameOfArchiveData(Backup::Impl::ArchiveData& data,
                                            const Common::String& opened_name);
 

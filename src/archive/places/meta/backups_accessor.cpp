@@ -58,8 +58,8 @@ BackupInfo BaseBackupsAccessor::GetBackupInfo(const Guid& session_id) {
         if (volume.Overlaps(backup.StartOffset, backup.Extent))
             info.MetaVolumes.insert(volume.Index);
 
-    // What stands before the first backup belongs to it.
-    if (is_first && backup.StartOffset != 0) {
+    // The first volume is never deleted. Once it lies before all backups, the first of them has it.
+    if (is_first && backup.StartOffset != 0 && volumes->front().GetEnd() <= backup.StartOffset) {
         backup.Extent += volumes->front().Length;
         info.MetaVolumes.insert(0);
     }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "archive/items/item_writer.h"
-#include "backup/crypt/encrypt.h"
+#include "backup/crypt/key_blob.h"
 
 // Each blob is encrypted by itself. One that is compressed, too, is compressed first.
 namespace VizOdiziv {

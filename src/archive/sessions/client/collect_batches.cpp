@@ -54,7 +54,7 @@ public:
     uint64_t OpenStorageItem(const String& storage_name,
                              const StorageItemOptions& options) override {
         const uint64_t item = handles_.Generate();
-        Run([] {});
+        Run([] {});  // throws what the session has failed with
         bridge_->OpenStorageItem(storage_name, item, options);
         Run([&] { items_[item]; });
         return item;

@@ -15,11 +15,7 @@ public:
         : session_(std::move(session)), blob_(session_->OpenBlob(view, item_id, tag)) {}
 
     ~SessionBlobStream() override {
-        try {
-            session_->CloseBlob(blob_);
-        } catch (...) {
-            Common::TraceErrorAtLevel4(Common::ConvertAnyExceptionToError());
-        }
+        Common::TraceExceptionOf([this] { session_->CloseBlob(blob_); }, 4);
     }
 
     std::unique_ptr<Buffer> Read(uint64_t size) override {

@@ -16,6 +16,7 @@
 #include "archive/sessions/local/messages.h"
 #include "archive/storages/chains.h"
 #include "archive/storages/common_layer.h"
+#include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "core/file/messages.h"
 
@@ -301,15 +302,11 @@ void LocalArchiveSessionBridge::Close(bool commit) {
     Error first_error;
     bool is_saved = false;
     const auto run = [&](const auto& step) {
-        try {
-            step();
-        } catch (...) {
-            const Error error = Common::ConvertAnyExceptionToError();
-            if (is_saved || first_error)
-                Common::TraceErrorAtLevel1(error);
-            else
-                first_error = error;
-        }
+        const Error error = Common::CatchError(step);
+        if (is_saved || first_error)
+            Common::TraceErrorAtLevel1(error);
+        else
+            first_error = error;
     };
 
     run([&] { session.Write->Close(commit); });

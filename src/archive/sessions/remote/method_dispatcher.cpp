@@ -53,14 +53,11 @@ private:
 void Run(const std::function<RecordBytes()>& call, Core::OperationalContext& context,
          Reply& reply) {
     RecordBytes result;
-    Error error;
-    try {
+    const Error error = Common::CatchError([&] {
         const ContextScope scope(context);
         result = call();
-    } catch (...) {
-        error = Common::ConvertAnyExceptionToError();
-        Common::TraceErrorAtLevel1(error);
-    }
+    });
+    Common::TraceErrorAtLevel1(error);
     reply.Complete(error, std::move(result));
 }
 

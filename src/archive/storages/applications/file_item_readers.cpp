@@ -134,7 +134,7 @@ private:
     };
 
     static bool IsShown(EntryType type) {
-        return type == EntryType::File || Common::IsListed(type);
+        return type == EntryType::File || Common::IsListedDirectory(type);
     }
 
     std::optional<EntryType> FindType(const String& name) const {

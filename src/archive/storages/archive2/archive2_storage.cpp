@@ -82,7 +82,7 @@ public:
         const std::lock_guard lock(*accessor.GetMutex());
         const auto archive = accessor.GetArchive(false);
         if (!archive) return;
-        InvalidateBackups(*archive, times, accessor.GetMutex());
+        InvalidateBackups(*archive, times);
         archive->SaveInvalidation();
         has_deleted_ = true;
     }

@@ -59,7 +59,7 @@ void CheckSchema(Stream& metadata) {
     const Error error = check(kSchemaVersion);
     if (!error) return;
     if (check(0)) throw Error(Messages::ArchiveTooNew);
-    throw error;
+    throw error;  // the schema is older, or damaged
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "archive/items/messages.h"
 #include "archive/storages/archive2/attribute.h"
 #include "archive/storages/archive2/messages.h"
+#include "archive/storages/failed_backups.h"
 #include "core/common/exception.h"
 #include "core/common/tracing.h"
 

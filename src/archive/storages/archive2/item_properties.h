@@ -7,8 +7,6 @@
 // The properties of an item as attributes.
 namespace VizOdiziv {
 
-constexpr char kItemDirtyStateProperty[] = "ItemDirtyState";  // false once the item is complete
-
 // Replaces those of the same names. Throws ItemDataTooBig for a value of more than 512 KiB or so,
 // and leaves that property as it was.
 void WritePropertyAttributes(ArchiveApi::Item& item, uint32_t rank, const PropertyTree& properties,

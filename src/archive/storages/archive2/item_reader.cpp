@@ -406,9 +406,7 @@ std::shared_ptr<ItemReader> OpenArchive2RootItemReader(
     return std::make_shared<Archive2ItemReaderBase>(archive, std::move(root));
 }
 
-void InvalidateBackups(ArchiveApi::Item& root, const BackupTimes& times,
-                       const ArchiveMutex& mutex) {
-    const std::lock_guard lock(*mutex);
+void InvalidateBackups(ArchiveApi::Item& root, const BackupTimes& times) {
     std::vector<std::shared_ptr<ArchiveApi::Item>> found;
     BackupTimes missing = times;
     ChildWalk backups(root.EnumSubitems(), true);

@@ -17,7 +17,7 @@ std::shared_ptr<ItemReader> OpenArchive2RootItemReader(
 std::shared_ptr<ArchiveApi::Item> TryGetArchive2Item(const std::shared_ptr<ItemReader>& reader);
 
 // Declares the backups of these times invalid, or none of them if it fails. It counts once the
-// archive has saved it.
-void InvalidateBackups(ArchiveApi::Item& root, const BackupTimes& times, const ArchiveMutex& mutex);
+// archive has saved it. The caller holds the archive's mutex.
+void InvalidateBackups(ArchiveApi::Item& root, const BackupTimes& times);
 
 }  // namespace VizOdiziv

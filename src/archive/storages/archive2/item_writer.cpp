@@ -4,6 +4,7 @@
 #include "archive/items/messages.h"
 #include "archive/storages/archive2/blob_attribute.h"
 #include "archive/storages/archive2/item_properties.h"
+#include "archive/storages/failed_backups.h"
 #include "core/common/exception.h"
 
 namespace VizOdiziv {

@@ -12,6 +12,7 @@
 #include "archive/storages/archive2/item_properties.h"
 #include "archive/storages/archive2/item_reader.h"
 #include "archive/storages/archive2/item_writer.h"
+#include "archive/storages/failed_backups.h"
 #include "archive/storages/messages.h"
 #include "core/common/tracing.h"
 #include "io/paths/item_path.h"
@@ -126,7 +127,7 @@ void Archive2ItemWriter::CopyProperties(ArchiveApi::Item& from) {
     PropertyNameEncoder& encoder = *archive_->Links->GetPropertyNameEncoder();
     const uint16_t dirty_state = encoder.Encode(kItemDirtyStateProperty);
     const uint16_t time = encoder.Encode("BackupTime");
-    const PropertyTree new_time{{"BackupTime", static_cast<uint64_t>(backup_time_)}};
+    const PropertyValueType new_time = static_cast<uint64_t>(backup_time_);
 
     for (const auto attributes = from.EnumAttributes(ATTRIBUTE_RESIDENT); attributes->Next();) {
         const uint32_t id = attributes->GetId();
@@ -135,10 +136,10 @@ void Archive2ItemWriter::CopyProperties(ArchiveApi::Item& from) {
         if (tag == PropertySetAttributeTag && GetAttributeRank(id) == rank_) {
             PropertyTree properties = ReadWholePropertySet(*attributes);
             properties.erase(kItemDirtyStateProperty);
-            properties.insert_or_assign("BackupTime", new_time.begin()->second);
+            properties.insert_or_assign("BackupTime", new_time);
             WriteProperties(rank_, properties);
         } else if (tag == PropertyValueAttributeTag && GetPropertyNameId(id) == time) {
-            WriteProperties(rank_, new_time);
+            WriteProperties(rank_, {{"BackupTime", new_time}});
         } else if (tag != PropertyValueAttributeTag || GetPropertyNameId(id) != dirty_state) {
             WriteAttribute(*item_, id, ReadAttribute(*attributes));
         }

@@ -226,7 +226,7 @@ private:
 }  // namespace
 }  // namespace Incremental
 
-ItemStorage OpenIncrementalStorage(const std::shared_ptr<ArchivePlace>& place,
+ItemStorage OpenIncrementalStorage(const std::shared_ptr<ArchivePlace>& place, uint32_t mode,
                                    const ArchiveOpenParameters& parameters) {
     using namespace Incremental;
     ItemStorage storage;
@@ -243,7 +243,7 @@ ItemStorage OpenIncrementalStorage(const std::shared_ptr<ArchivePlace>& place,
             chain));
     };
     // What can't be read just now is no reason to refuse a writer: this storage gets none.
-    FindLastChain(*place, kIncrementalVersion.Storage, MODE_READ, GetMetaStreamName, {}, open);
+    FindLastChain(*place, kIncrementalVersion.Storage, mode, GetMetaStreamName, {}, open);
     return storage;
 }
 

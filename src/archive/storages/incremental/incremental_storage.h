@@ -8,7 +8,7 @@ namespace VizOdiziv {
 
 // The storage "Incremental" of older archives, which is only read: never with a writer. Without a
 // reader the archive has none, or one that can't be read here.
-ItemStorage OpenIncrementalStorage(const std::shared_ptr<ArchivePlace>& place,
+ItemStorage OpenIncrementalStorage(const std::shared_ptr<ArchivePlace>& place, uint32_t mode,
                                    const ArchiveOpenParameters& parameters);
 
 }  // namespace VizOdiziv

@@ -95,7 +95,7 @@ WritableBunchAccess BunchProvider::GetWritableBunch(uint64_t bunch) {
 }
 
 void BunchProvider::ReleaseWritableBunch(uint64_t bunch) {
-    std::optional<BunchAccess> read;
+    std::optional<BunchAccess> removed;  // its databases are closed without the lock
     std::optional<WritableBunchAccess> written;
     {
         const std::lock_guard lock(mutex_);
@@ -110,7 +110,7 @@ void BunchProvider::ReleaseWritableBunch(uint64_t bunch) {
     }
     const std::lock_guard lock(mutex_);
     writable_bunches_.erase(bunch);
-    if (BunchAccess* const known = bunches_.Find(bunch)) read = std::move(*known);
+    if (BunchAccess* const known = bunches_.Find(bunch)) removed = std::move(*known);
     bunches_.Erase(bunch, bunch);
 }
 

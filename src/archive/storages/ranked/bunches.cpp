@@ -61,7 +61,7 @@ public:
 
     std::optional<uint64_t> Find(uint64_t item_id, int64_t time) {
         if (!IsCurrent(item_id, time)) {
-            // So each search gets on, however many backups have no bunch.
+            // No newer bunch has it: then a walk through them all would be for nothing.
             if (std::prev(newest_.upper_bound(time))->second <= current_) return {};
             while (!bunches_[current_++].Holds(time)) {
             }
@@ -74,6 +74,7 @@ public:
     }
 
 private:
+    // Comes from the oldest bunch on: each takes its times from those before it.
     void SetNewest(const BunchTimes& bunch, size_t number) {
         const auto end = newest_.upper_bound(bunch.Last);
         const size_t behind = std::prev(end)->second;
@@ -114,7 +115,7 @@ private:
     BunchProvider& provider_;
     const std::vector<BunchTimes> bunches_;
     size_t current_ = 0;  // its number in the vector, from 1 on; 0 before the first one
-    std::map<int64_t, size_t> newest_{{kFirstTime, 0}};  // that holds the times from a key on
+    std::map<int64_t, size_t> newest_{{kFirstTime, 0}};  // that holds the times up to the next key
     bool saw_first_ = false, saw_last_ = false;          // backups of its first and last time
 };
 
@@ -209,6 +210,13 @@ std::vector<BackupRecord> ReadBackups(const Database& main_database, BunchProvid
     return backups;
 }
 
+std::optional<ItemIdRange> FindItemIds(const std::vector<BackupRecord>& all_backups,
+                                       uint64_t bunch) {
+    const auto backups = std::ranges::equal_range(all_backups, bunch, {}, &BackupRecord::Bunch);
+    if (backups.empty()) return {};
+    return ItemIdRange{backups.front().ItemId, backups.back().ItemId};
+}
+
 String GetBunchFileName(ArchivePlace& place, uint64_t bunch) {
     return GetRankMetaStreamName(bunch, GetFirstRank(place));
 }
@@ -234,12 +242,10 @@ void DeleteBunches(ArchivePlace& place, const Database& main_database,
 void DeleteBunchRecords(const Database& main_database, const std::vector<BackupRecord>& all_backups,
                         const std::vector<uint64_t>& bunches) {
     for (const uint64_t bunch : bunches) {
-        const auto items = std::ranges::equal_range(all_backups, bunch, {}, &BackupRecord::Bunch);
-        if (!items.empty())
+        if (const auto items = FindItemIds(all_backups, bunch))
             for (const char* const sql : {"DELETE FROM {0}.attributes WHERE itemId BETWEEN ? AND ?",
                                           "DELETE FROM {0}.items WHERE itemId BETWEEN ? AND ?"})
-                main_database.CreateCommand(sql)->ExecuteNonQuery(items.front().ItemId,
-                                                                  items.back().ItemId);
+                main_database.CreateCommand(sql)->ExecuteNonQuery(items->First, items->Last);
         for (const char* const sql : {"DELETE FROM {0}.blobRanks WHERE bunchId=?",
                                       "DELETE FROM {0}.bunches WHERE bunchId=?"})
             main_database.CreateCommand(sql)->ExecuteNonQuery(bunch);

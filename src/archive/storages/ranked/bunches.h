@@ -36,6 +36,10 @@ struct BackupRecord {
 // asked.
 std::vector<BackupRecord> ReadBackups(const Data::Database& main_database, BunchProvider& bunches);
 
+// The ids of a bunch's backups in the main database: no other bunch has one in between.
+std::optional<ItemIdRange> FindItemIds(const std::vector<BackupRecord>& all_backups,
+                                       uint64_t bunch);
+
 // In the first layout the place names the single main database by this property, and the databases
 // of a bunch begin with rank 1.
 constexpr char16_t kSqliteRankedMetaProperty[] = u"SqliteRanked.meta";

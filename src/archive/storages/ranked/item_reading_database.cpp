@@ -50,11 +50,9 @@ ItemUid ReadUid(const Data::QueryResult& row, int type_column) {
 }
 
 PropertyValueType ReadValue(const Data::QueryResult& row, int type_column) {
-    constexpr int32_t kNumberOfOldWriters = 1;
     const int column = type_column + 1;
-    const int32_t type = row.GetInt32(type_column);
-    if (type == kNumberOfOldWriters) return static_cast<uint64_t>(row.GetInt64(column));
-    switch (static_cast<StoredValueType>(type)) {
+    switch (static_cast<StoredValueType>(row.GetInt32(type_column))) {
+        case StoredValueType::OldNumber:
         case StoredValueType::Number:
             return static_cast<uint64_t>(row.GetInt64(column));
         case StoredValueType::Flag:

@@ -24,7 +24,13 @@ constexpr bool HasEncodedPropertyNames(uint32_t archive_version) { return archiv
 
 // How the value of a property is stored. Narrow texts become wide ones, and GUIDs bytes: they come
 // back as such.
-enum class StoredValueType : int32_t { Number = 2, Text = 3, Flag = 4, Bytes = 5 };
+enum class StoredValueType : int32_t {
+    OldNumber = 1,  // only read
+    Number = 2,
+    Text = 3,
+    Flag = 4,
+    Bytes = 5
+};
 
 // These create what is missing, and change nothing that is there.
 void CreateMainItemTables(const Data::Database& main_database);

@@ -1,7 +1,5 @@
 #include "archive/storages/ranked/sqlite_ranked_storage_reader.h"
 
-#include <algorithm>
-
 #include "archive/items/property_name_encoder.h"
 #include "archive/places/password_errors.h"
 #include "archive/storages/ranked/db/command.h"
@@ -178,15 +176,13 @@ BackupTimes ReadReferences(uint64_t bunch, const std::vector<BackupRecord>& all_
     };
     BackupTimes references;
     std::set<uint32_t> ranks, known_ranks;  // of databases with items
-    const auto backups = std::ranges::equal_range(all_backups, bunch, {}, &BackupRecord::Bunch);
-    if (!backups.empty()) {
-        const uint64_t first = backups.front().ItemId, last = backups.back().ItemId;
+    if (const auto backups = FindItemIds(all_backups, bunch)) {
         add(references, main_database, "childrenRefs",
-            "SELECT DISTINCT backupTime FROM {0}.childrenRefs WHERE itemId BETWEEN ? AND ?", first,
-            last);
+            "SELECT DISTINCT backupTime FROM {0}.childrenRefs WHERE itemId BETWEEN ? AND ?",
+            backups->First, backups->Last);
         add(ranks, main_database, "childrenRanks",
-            "SELECT DISTINCT rank FROM {0}.childrenRanks WHERE itemId BETWEEN ? AND ?", first,
-            last);
+            "SELECT DISTINCT rank FROM {0}.childrenRanks WHERE itemId BETWEEN ? AND ?",
+            backups->First, backups->Last);
     }
     const auto databases = bunches.GetBunch(bunch).Databases;
     while (!ranks.empty()) {

@@ -118,7 +118,7 @@ struct MainDatabaseCopy {
     Database Opened;
 };
 
-// A deletion stores no database. Nor has it room for a copy where it is to make some.
+// For a deletion, which stores no database, and may have to make room on a full disk.
 std::optional<Database> TryCopyToMemory(ArchivePlace& place, const String& stream_name,
                                         const Data::CancelCheck& check_cancel) {
     constexpr uint64_t kMaxSize = 64 << 20;
@@ -292,19 +292,18 @@ void SqliteRankedStorageWriter::CheckBlobStreams(uint64_t bunch) {
 bool SqliteRankedStorageWriter::HasBlobBytesBehind(uint64_t end, uint64_t bunch,
                                                    uint32_t blob_rank) {
     const auto databases = bunches_->GetBunch(bunch).Databases;
-    const auto has_bytes = [&](uint32_t database_rank, uint64_t first_item, uint64_t last_item) {
+    const auto has_bytes = [&](uint32_t database_rank, const ItemIdRange& items) {
         return databases->GetDatabase(database_rank)
             .CreateCommand(
                 "SELECT 1 FROM {0}.blobs WHERE rank=? AND size>0 AND position+size>? AND "
                 "itemId BETWEEN ? AND ?")
-            ->ExecuteQuery(blob_rank, end, first_item, last_item)
+            ->ExecuteQuery(blob_rank, end, items.First, items.Last)
             .IsValid();
     };
     for (uint32_t rank = kFirstDataRank; rank <= kLastDataRank; ++rank)
-        if (has_bytes(rank, 0, std::numeric_limits<int64_t>::max())) return true;
-    const std::vector<BackupRecord> all_backups = ListBackups();
-    const auto backups = std::ranges::equal_range(all_backups, bunch, {}, &BackupRecord::Bunch);
-    return !backups.empty() && has_bytes(0, backups.front().ItemId, backups.back().ItemId);
+        if (has_bytes(rank, {0, std::numeric_limits<int64_t>::max()})) return true;
+    const auto backups = FindItemIds(ListBackups(), bunch);
+    return backups && has_bytes(0, *backups);
 }
 
 // A deletion that broke off may have left them, and deleted items would show in the new backup.

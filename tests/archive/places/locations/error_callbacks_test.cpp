@@ -11,7 +11,10 @@ using Common::Error;
 
 TEST(ArchiveCallbacks, EndTheWorkWhenTheDiskIsFull) {
     struct Patient final : Backup::Impl::ArchiveCallback {
-        void OnEvent() override { Answer = GoOn; }
+        void OnEvent() override {
+            Answer = GoOn;
+            OpaqueTexts[4] += u" and back";
+        }
     };
     const auto callback = CreateBreakOnDiskFull(std::make_shared<Patient>());
     EXPECT_EQ(CreateBreakOnDiskFull(callback), callback) << "each opening asks for one";
@@ -24,7 +27,9 @@ TEST(ArchiveCallbacks, EndTheWorkWhenTheDiskIsFull) {
     };
     const Error full = Error(Messages::CannotReadFile).AddReason(Error(Messages::DiskFull));
     EXPECT_EQ(ask(1, full), callback->Stop);
+    callback->OpaqueTexts[4] = u"there";
     EXPECT_EQ(ask(2, full), callback->GoOn);
+    EXPECT_EQ(callback->OpaqueTexts[4], u"there and back") << "the whole event";
     EXPECT_EQ(ask(1, Error(Messages::CannotReadFile)), callback->GoOn);
 
     const auto alone = CreateArchiveCallback(nullptr);

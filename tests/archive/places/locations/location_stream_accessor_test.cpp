@@ -303,8 +303,22 @@ TEST_F(LocationStreams, TellTheNameOfTheirArchive) {
     for (const auto& c : cases) EXPECT_EQ(GetArchiveNameFromFileName(c.file), c.archive);
 
     const std::string path = folder_.Path() / "a b%20";
-    const auto data = OpenFolderLocation(path)->CreateArchiveData(u"site.qxf");
-    EXPECT_EQ(GetArchiveNameOfArchiveData(*data, u"another"), u"site");
+    const auto location = OpenFolderLocation(path);
+    const struct {
+        String file, opened_name, archive;
+    } opened_cases[] = {
+        {u"site.qxf", u"another", u"site"},    {u"site1.qxf", u"another", u"site1"},
+        {u"site1.qxf", u"site1", u"site1"},    {u"site1.qxf", u"site", u"site"},
+        {u"Site1.QXF", u"site", u"Site"},      {u"site01.qxf", u"site", u"site01"},
+        {u"site2.qxf", u"site", u"site2"},     {u"site0.qxf", u"site", u"site0"},
+        {u"site-2021.qxfx", u"site", u"site"}, {u"site-2021.qxfx", u"site-2021", u"site-2021"},
+        {u"site1.qxfx", u"site", u"site1"},    {u"1.qxf", u"", u"1"},
+    };
+    for (const auto& c : opened_cases)
+        EXPECT_EQ(GetArchiveNameOfArchiveData(*location->CreateArchiveData(c.file), c.opened_name),
+                  c.archive);
+
+    const auto data = location->CreateArchiveData(u"site.qxf");
     EXPECT_EQ(Common::Utf8FromUtf16(GetArchiveDataLocationPath(*data)), path);
     EXPECT_EQ(GetArchiveDataCredentials(*data), Common::Credentials());
 }

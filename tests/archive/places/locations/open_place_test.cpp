@@ -301,6 +301,25 @@ TEST_F(PlaceAccessors, ServeArchiveDataThatIsOpen) {
     EXPECT_EQ(ReadStream(*open(MODE_READ, true), u"new"), "one");
 }
 
+// They could be volumes of one archive.
+TEST_F(PlaceAccessors, KeepArchivesApartWhoseNamesEndInNumbers) {
+    const String names[] = {u"site1", u"site", u"site0", u"site2", u"site10"};
+    for (const std::string backup : {"one ", "two "})
+        for (const String& name : names) {
+            const std::shared_ptr<Backup::Impl::ArchiveData> data =
+                OpenFolderLocation(manager_.Folder.Path())->CreateArchiveData(name + u".qxf");
+            WriteBackup(*CreateArchivePlaceOverArchiveDataAccessorFactory(
+                             data, backup == "two ", CreateArchiveNullLockFactory(), {})
+                             ->CreateAccessor()
+                             ->Open(u"another", MODE_APPEND, {}, canceller_, nullptr),
+                        backup + Common::Utf8FromUtf16(name));
+        }
+    for (const String& name : names) {
+        name_ = name;
+        EXPECT_EQ(ReadBackup(*Open(MODE_READ)), "two " + Common::Utf8FromUtf16(name));
+    }
+}
+
 TEST_F(PlaceAccessors, LockArchiveDataByTheNameOfItsArchive) {
     const auto locks = std::make_shared<FolderLocks>(manager_.Folder.Path());
     const auto lock = locks->CreateLock(u"site2");

@@ -128,6 +128,13 @@ TEST(BackupsAccessor, TellsWhereBackupsLieAndFreesTheirVolumes) {
     EXPECT_EQ(last.MetaSize, 350u);
     EXPECT_EQ(ThrownError([&] { backups.GetBackupInfo(MakeGuid(4)); }).GetCode(), 0x1650012u);
 
+    for (const uint64_t size : {120, 1000}) {  // the first volume has a part of it, or all backups
+        streams->VolumeSize = size;
+        streams->Store(u"other.qxf", std::string(950, 'x'));
+        BaseBackupsAccessor others(streams->OpenStream(u"other.qxf", 0), 950, raw, other_size);
+        EXPECT_EQ(others.GetBackupInfo(MakeGuid(1)).MetaSize, 150u) << size;
+    }
+
     // Volume 2 has the end of the first backup, and 9 the beginning of the new metadata.
     backups.RemoveBackups({MakeGuid(2), MakeGuid(3), MakeGuid(4)});
     EXPECT_EQ(raw->Sessions.size(), 1u);

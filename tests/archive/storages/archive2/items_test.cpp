@@ -41,7 +41,7 @@ public:
     void Write(const TreeItem& backup, bool expand_references = false) {
         WriteItem(*CreateBackup(backup.Uid.BackupTime, expand_references), backup);
     }
-    void Delete(const BackupTimes& times) { InvalidateBackups(*archive_, times, mutex_); }
+    void Delete(const BackupTimes& times) { InvalidateBackups(*archive_, times); }
     void Save() {  // and closes it
         Resolver.reset();
         archive_->Save();
@@ -377,7 +377,7 @@ TEST(Archive2Root, DoesNotPassForEmptyWhenItCantBeRead) {
     EXPECT_EQ(ThrownError(open).GetCode(), 2);
     root->IsOpen = true;
     EXPECT_FALSE(ThrownError(open));
-    EXPECT_EQ(ThrownError([&] { InvalidateBackups(*root, {100}, mutex); }).GetCode(), 1);
+    EXPECT_EQ(ThrownError([&] { InvalidateBackups(*root, {100}); }).GetCode(), 1);
 }
 
 TEST_F(Archive2Items, ABackupThatFailedMayBeTriedAgain) {

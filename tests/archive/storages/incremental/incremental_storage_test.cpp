@@ -6,6 +6,7 @@
 
 #include "archive/items/archive_session_info.h"
 #include "archive/items/property_name_encoder.h"
+#include "core/file/messages.h"
 #include "support/storage_session.h"
 #include "support/thrown_error.h"
 #include "written_archive.h"
@@ -41,7 +42,7 @@ protected:
         ArchiveOpenParameters parameters;
         parameters.ReadOptions.emplace().Password = password;
         const ItemStorage storage =
-            OpenIncrementalStorage(OpenMemoryPlace(streams, MODE_READ), parameters);
+            OpenIncrementalStorage(OpenMemoryPlace(streams, MODE_READ), MODE_READ, parameters);
         EXPECT_EQ(storage.Name, u"Incremental");
         EXPECT_EQ(storage.Writer, nullptr);
         return storage.Reader;
@@ -206,6 +207,21 @@ TEST_F(IncrementalStorageTest, MakesDoWithAnOlderChain) {
     EXPECT_EQ(Describe({Open()}), older);
 }
 
+TEST_F(IncrementalStorageTest, DeniedAccessStopsReadersOnly) {
+    Write({}, kChains);
+    const Error denied(Messages::FileAccessDenied);
+    streams->OnCall = [&](const std::string& call) {
+        if (call.starts_with("OpenStream ") && call.find("bunch_4") != call.npos) throw denied;
+    };
+    const auto open = [&](uint32_t mode) {
+        return OpenIncrementalStorage(OpenMemoryPlace(streams, mode), mode, {}).Reader;
+    };
+    EXPECT_TRUE(ThrownError([&] { open(MODE_READ); }).FindByCode(denied.GetCode()));
+    for (const uint32_t mode : {MODE_APPEND, MODE_APPEND_NEW, MODE_MODIFY})
+        EXPECT_EQ(Describe({open(mode)}),
+                  DescribeBackups(std::vector{MakeTree(10), MakeTree(11, 10)}));
+}
+
 TEST_F(IncrementalStorageTest, FindsTheChainsOfBackupsAfterAClockWentBack) {
     const std::vector<IncrementalChain> chains{{1, {MakeTree(10), MakeTree(40)}},
                                                {2, {MakeTree(20), MakeTree(25), MakeTree(50)}},
@@ -260,7 +276,9 @@ TEST_F(IncrementalStorageTest, NumbersOfPropertyNamesGiveWayToThoseOfOtherStorag
 
 TEST_F(IncrementalStorageTest, ThereMayBeNoStorage) {
     const auto place = OpenMemoryPlace(streams, MODE_APPEND);
-    const auto has_reader = [&] { return OpenIncrementalStorage(place, {}).Reader != nullptr; };
+    const auto has_reader = [&] {
+        return OpenIncrementalStorage(place, MODE_READ, {}).Reader != nullptr;
+    };
     EXPECT_FALSE(has_reader());
     WriteChainList(*place, u"Incremental.chains", {1});
     EXPECT_FALSE(has_reader());

@@ -12,7 +12,7 @@
 #include "support/memory_place.h"
 #include "support/place_backup.h"
 #include "support/storage_session.h"
-#include "support/temporary_folder.h"
+#include "support/temp_directory.h"
 #include "support/thrown_error.h"
 
 namespace VizOdiziv {
@@ -23,9 +23,6 @@ using Common::Error;
 
 class SqliteRankedStorageFaults : public testing::Test {
 protected:
-    SqliteRankedStorageFaults() { setenv("APP_TEMP_DIR", copies_.Path().c_str(), 1); }
-    ~SqliteRankedStorageFaults() override { unsetenv("APP_TEMP_DIR"); }
-
     static std::shared_ptr<ArchivePlace> Open(const std::shared_ptr<BackupStreamAccessor>& streams,
                                               uint32_t mode) {
         return CreateThreadSafeArchivePlace(
@@ -68,7 +65,7 @@ protected:
                   DescribeBackups(is_there ? BackupTimes{1, 2, 3, 4} : BackupTimes{1, 2, 4}));
     }
 
-    const TemporaryFolder copies_;
+    const TempDirectory copies_;
 };
 
 TEST_F(SqliteRankedStorageFaults, ACallThatFails) {

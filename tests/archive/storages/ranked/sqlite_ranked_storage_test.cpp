@@ -15,7 +15,7 @@
 #include "support/memory_place.h"
 #include "support/place_backup.h"
 #include "support/storage_session.h"
-#include "support/temporary_folder.h"
+#include "support/temp_directory.h"
 #include "support/thrown_error.h"
 #include "support/watched_canceller.h"
 
@@ -37,9 +37,6 @@ ArchiveOpenParameters WithPassword(const String& password) {
 
 class SqliteRankedStorage : public testing::Test {
 protected:
-    SqliteRankedStorage() { setenv("APP_TEMP_DIR", folder_.Path().c_str(), 1); }
-    ~SqliteRankedStorage() override { unsetenv("APP_TEMP_DIR"); }
-
     std::shared_ptr<ArchivePlace> Open(uint32_t mode) { return OpenMemoryPlace(streams_, mode); }
 
     Error Backup(int64_t time, uint32_t mode = MODE_APPEND,
@@ -95,7 +92,7 @@ protected:
         return output;
     }
 
-    const TemporaryFolder folder_;
+    const TempDirectory folder_;
     std::shared_ptr<MemoryStreams> streams_ = std::make_shared<MemoryStreams>();
 };
 
