@@ -1,11 +1,12 @@
 #pragma once
 
-#include <mutex>
+#include <atomic>
 
 #include "hostdeck/exchange/methods.h"
 #include "hostdeck/exchange/task_manager.h"
 #include "hostdeck/requests/backup_access.h"
 #include "hostdeck/requests/mount_tool.h"
+#include "hostdeck/resource_locks.h"
 #include "hostdeck/server/management_server.h"
 #include "hostdeck/settings.h"
 #include "service/service_addon.h"

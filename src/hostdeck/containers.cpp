@@ -1,5 +1,6 @@
 #include "hostdeck/containers.h"
 
+#include <boost/algorithm/string/case_conv.hpp>
 #include <chrono>
 #include <mutex>
 #include <sstream>
@@ -32,7 +33,8 @@ ContainerUuids ParseContainerUuids(const std::string& output) {
         const size_t open = line.find('{'), close = line.find('}', open);
         std::string container;
         std::istringstream(line) >> container;
-        if (close != line.npos) uuids.emplace(container, line.substr(open + 1, close - open - 1));
+        if (close == line.npos) continue;
+        uuids.emplace(container, boost::to_upper_copy(line.substr(open + 1, close - open - 1)));
     }
     return uuids;
 }
@@ -62,6 +64,8 @@ std::optional<std::set<std::string>> ListContainerRoots(Common::Event* stop) {
         output);
     return std::nullopt;
 }
+
+std::string GetContainerId(const std::string& root) { return root.substr(root.rfind('/') + 1); }
 
 std::optional<ContainerUuids> ListContainerUuids(Common::Event* stop) {
     using Clock = std::chrono::steady_clock;

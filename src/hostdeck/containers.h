@@ -26,8 +26,11 @@ inline constexpr std::chrono::minutes kLongestBoot(5);
 // exchange/task_manager.cpp.
 std::optional<std::set<std::string>> ListContainerRoots(Common::Event* stop = nullptr);
 
-// The UUIDs of containers by their ids. All panels may ask in the same minute: one list serves
-// those who came before it was begun.
+// The id of the container with that root: "101" for "/vz/root/101".
+std::string GetContainerId(const std::string& root);
+
+// The UUIDs of containers, in capitals, by their ids. All panels may ask in the same minute: one
+// list serves those who came before it was begun.
 using ContainerUuids = std::map<std::string, std::string>;
 std::optional<ContainerUuids> ListContainerUuids(Common::Event* stop = nullptr);
 

@@ -10,9 +10,9 @@ namespace VizOdiziv::Hostdeck {
 
 // A hosting panel that can be detected: by a script in resources/, which the agent runs.
 struct DetectedPanel {
-    const char* description;       // of its add-on
-    const char* script;            // the name in resource.xml
-    const char* application = "";  // its name on the management server, to the letter
+    const char* description;  // of its add-on
+    const char* script;       // the name in resource.xml
+    const char* application;  // its name on the management server, to the letter
 };
 
 // In the order in which the agent gets them.

@@ -31,7 +31,7 @@ TEST(DetectionScriptAddon, GivesTheScriptOfEachPanelAsItIsStored) {
 TEST(DetectionScriptAddon, FailsWithoutAScript) {
     for (const char* resource : {"unknown_panel", "QUORVAN_INTERNAL"}) {
         try {
-            GetScript({"", resource});
+            GetScript({"", resource, ""});
             ADD_FAILURE() << resource;
         } catch (const Common::Error& error) {
             EXPECT_EQ(error.GetCode(), kScriptMissing);

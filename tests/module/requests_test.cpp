@@ -410,11 +410,15 @@ TEST_F(RequestsTest, PassOverPlansThatAreNotThere) {
     const std::string kOn = R"({"isEnabled": true})";
     const std::tuple<const char*, std::string> kRequests[] = {
         {"getBackupInfo", "{}"}, {"configureBackup", kOff}, {"configureBackup", kOn}};
-    for (const auto& [method, parameters] : kRequests) {
-        provider.Write("server/faults.json", R"([{"request": "GET /bc/api/xqv/backup/plans/",)"
-                                             R"( "status": 404, "answer": "404 page not found"}])");
-        Try({{kHost, method, parameters, "-32603 "}});
-    }
+    const std::string kText = R"(, "status": 404, "answer": "404 page not found")";
+    const std::string kFaults[] = {R"("GET /bc/api/xqv/backup/plans/")" + kText,
+                                   R"("protected_resources")" + kText,
+                                   R"("protected_resources", "status": 200, "answer": "")"};
+    for (const std::string& fault : kFaults)
+        for (const auto& [method, parameters] : kRequests) {
+            provider.Write("server/faults.json", R"([{"request": )" + fault + "}]");
+            Try({{kHost, method, parameters, "-32603 "}});
+        }
 
     // One that goes just now may be that of the resource, or the first that it could join. The
     // server's list may go on changing for hours.
@@ -435,13 +439,15 @@ TEST_F(RequestsTest, PassOverPlansThatAreNotThere) {
 
 // As for a resource that was never protected. It asks for less than the machine's plan does. Then
 // all plans are paused.
-TEST_F(RequestsTest, SwitchOnWhereTheServerHasNoListOfPlans) {
+TEST_F(RequestsTest, FindNoPlanWhereTheServerHasNoList) {
     for (const char* status : {"404", "200"}) {
         provider.Write(
             "server/faults.json",
-            R"([{"request": "protected_resources", "times": 9, "answer": {}, "status": )" +
+            R"([{"request": "protected_resources", "times": 99, "answer": {}, "status": )" +
                 std::string(status) + "}]");
-        Try({{kWithout, "configureBackup",
+        Try({{kWithout, "getBackupInfo", "{}", R"({"backupProgress":null,"isEnabled":false,)"},
+             {kWithout, "configureBackup", R"({"isEnabled": false})", "{}"},
+             {kWithout, "configureBackup",
               R"({"isEnabled": true, "plan": {"retention": {"keep": 1}}})", "{}"}});
         Json::Value plans = provider.ReadJson("server/plans.json");
         int own = 0;
@@ -629,6 +635,38 @@ TEST_F(RequestsTest, LogOnToShares) {
                 {kHost, "mount", backup, R"({"pathes":["DATA/mounts/0/1766707200/disk1"]})"},
                 {kHost, "unmountAll", "{}", "{}"},
             });
+    }
+}
+
+// The server asks for the logon, whichever name of the backup shows the share: its ID, its URI or,
+// in the end, that which the agent gives it.
+TEST_F(RequestsTest, RecoverFromSharesWithALogon) {
+    const std::string share = "//nas/backups/hostdeck-1.qxfx/4", file = "file:" + share;
+    const std::string other = "//10.0.0.5/backups/hostdeck-1.qxfx/4";  // the same server
+    const auto write = [&](const char* name, const Json::Value& value) {
+        provider.Write(name, Json::FastWriter().write(value));
+    };
+    Json::Value locks = provider.ReadJson("server/locked_backups.json");
+    locks[file] = locks[other] = locks[share];
+    write("server/locked_backups.json", locks);
+    Json::Value backup = provider.ReadJson("backups/host-4-share.json");
+    backup["stream"] = file;
+    for (const char* name : {"userName", "userPassword"}) backup.removeMember(name);
+    write("backups/host-4-share.json", backup);
+
+    Json::Value catalogue = provider.ReadJson("catalogue.json");
+    const std::string kPoint = R"({"recoveryPoint": 1766707200})";
+    const struct {
+        std::string id, uri, asked;
+    } cases[] = {{share, file, kPoint},
+                 {other, share, kPoint},
+                 {file, file, R"({"sliceURI": ")" + file + "\"}"}};
+    for (const auto& [id, uri, asked] : cases) {
+        catalogue[3]["Attributes"]["ID"] = id;
+        catalogue[3]["Attributes"]["SliceUri"] = uri;
+        write("catalogue.json", catalogue);
+        write("server/credentials.json", Json::objectValue);
+        Try({{kHost, "recoverMachine", asked, "{}"}});
     }
 }
 

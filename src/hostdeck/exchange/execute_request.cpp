@@ -1,6 +1,5 @@
 #include "hostdeck/exchange/execute_request.h"
 
-#include <boost/algorithm/string/case_conv.hpp>
 #include <boost/algorithm/string/replace.hpp>
 
 #include "core/common/exception.h"
@@ -55,7 +54,7 @@ HostdeckError FindResource(const std::string& root, HostdeckResource& resource) 
             return HostdeckError(Error(Messages::CannotReadSettings).AddReason(error));
         }
     }
-    const std::string container = root.substr(root.rfind('/') + 1);
+    const std::string container = GetContainerId(root);
     if (container.empty())
         return Refuse(Messages::ContainerEmpty, Messages::ContainerIdEmpty, container);
 
@@ -64,7 +63,7 @@ HostdeckError FindResource(const std::string& root, HostdeckResource& resource) 
     const auto found = uuids->find(container);
     if (found == uuids->end())
         return Refuse(Messages::ContainerNotFound, Messages::ContainerIdNotFound, container);
-    resource = MakeContainerResource(boost::to_upper_copy(found->second), container);
+    resource = MakeContainerResource(found->second, container);
     return {};
 }
 

@@ -13,7 +13,8 @@ namespace VizOdiziv::Hostdeck {
 // Who waits for whom. Each root has workers of its own, so that no customer waits for another,
 // however many requests he sends and however long they take. Among the requests of one root it
 // depends on what they need. What that is shows only when a request is read: all begin as quick
-// ones, and a worker that finds another kind puts the request back, to wait without him.
+// ones, and a worker that finds another kind puts the request back, to wait without him. Of those
+// that could go, the kind that stands first here goes first.
 enum class RequestKind {
     Quick,  // neither server nor mount: carried out at once, whatever the others do
     Mount,  // mounts or unmounts: one after the other, each as one of the slow ones

@@ -139,7 +139,9 @@ OpenedBackup BackupAccess::Open(const Request& request, const FoundBackup& found
     // The mount tool finds a backup by its archive and second, the others by an address of its own.
     const String own = found.Uri.empty() ? found.Id : found.Uri;
     const String address = own.empty() ? found.Archive : own;
-    const String place = is_mount && !found.Archive.empty() ? found.Archive : address;
+    String place = is_mount && !found.Archive.empty() ? found.Archive : address;
+    // The server gets the ID, which may name the share where the address is written in another way.
+    if (request.use == BackupUse::Recover && !NeedsLogon(address)) place = found.Id;
     const auto log_on = [&](const String& uri) {
         const bool goes_to_tool = is_mount && !IsOnlineLocation(uri);
         return FindLogon(resource, found.Plan, goes_to_tool ? LocationToMountPath(uri) : uri);
@@ -196,6 +198,10 @@ void BackupAccess::Confirm(const Request& request, const String& address,
 
     SliceDescription& slice = slices.front();
     backup.Time = slice.Time;
+    // Nobody but the agent may know that it lies on a share.
+    if (request.use == BackupUse::Recover && backup.Logon.UserName.empty() &&
+        NeedsLogon(slice.Name))
+        backup.Logon = FindLogon(request.resource, backup.Plan, slice.Name);
     if (backup.Archive.empty()) backup.Archive = slice.MetaInformation["slice-stream-name"];
     if (is_archive || IsSamePlace(address, backup.Archive)) backup.Uri = slice.Name;
     if (is_container)

@@ -5,7 +5,6 @@
 #include "hostdeck/detection_script_addon.h"
 #include "hostdeck/messages.h"
 #include "hostdeck/requests/messages.h"
-#include "hostdeck/server/messages.h"
 
 // Making backups: who may, starting one, switching them on and off. The management server holds the
 // plans; which one is a resource's is found anew each time.
@@ -56,11 +55,10 @@ void HostdeckAddon::ConfigureBackup(const JsonRpcRequest& request, const Hostdec
     if (!settings_.IsBackupForAllEnabled())
         return response.SetError({kRefused, Format(Messages::PermissionsDenied)});
     if (!is_enabled) return response.SetError(DisableBackup(resource));
-    if (const auto refusal = CheckCommands(resource, GetPlan(parameters)); refusal.HasError())
-        return response.SetError(refusal);
-    BackupPlanRequest plan{.Plan = GetPlan(parameters),
-                           .PanelType = resource.IsContainer ? "" : panel};
-    response.SetError(EnableBackup(resource, plan));
+    const BackupPlanRequest plan{.Plan = GetPlan(parameters),
+                                 .PanelType = resource.IsContainer ? "" : panel};
+    const HostdeckError refusal = CheckCommands(resource, plan.Plan);
+    response.SetError(refusal.HasError() ? refusal : EnableBackup(resource, plan));
 }
 
 HostdeckError HostdeckAddon::EnableBackup(const HostdeckResource& resource,

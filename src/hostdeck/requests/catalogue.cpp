@@ -144,6 +144,11 @@ bool Protects(const Por::ConstUnit& row, const HostdeckResource& resource) {
            });
 }
 
+LocalPlan MakePlan(const Por::ConstUnit& row, const HostdeckResource& resource) {
+    return {row["ID"].GetValue<Guid>({}), row["OwnerID"].GetValue<Guid>({}),
+            Protects(row, resource)};
+}
+
 bool NamesApplication(const Por::ConstUnit& row) {
     const auto applications = row[".Options.SpecificParameters.Applications"];
     return applications.Exists() && applications.IsArray() &&
@@ -375,8 +380,7 @@ std::vector<LocalPlan> Catalogue::FindLocalPlans(const HostdeckResource& resourc
         return std::tuple(Protects(row, resource), NamesApplication(row), RunsCaptureTools(row));
     });
     std::vector<LocalPlan> plans;
-    for (const Por::ConstUnit& row : rows)
-        plans.push_back({row["ID"].GetValue<Guid>({}), row["OwnerID"].GetValue<Guid>({})});
+    for (const Por::ConstUnit& row : rows) plans.push_back(MakePlan(row, resource));
     return plans;
 }
 
@@ -385,8 +389,7 @@ std::vector<LocalPlan> Catalogue::GetPlans(const HostdeckResource& resource,
     std::vector<LocalPlan> plans;
     for (const auto& row : CollectReport(MakePattern("Vuva::Dto::ProtectionPlan"),
                                          {"ID", "OwnerID", ".__cache.Sources"}))
-        plans.push_back({row["ID"].GetValue<Guid>({}), row["OwnerID"].GetValue<Guid>({}),
-                         Protects(row, resource)});
+        plans.push_back(MakePlan(row, resource));
     std::ranges::stable_sort(plans, std::greater(), [&](const LocalPlan& plan) {
         return std::pair(plan.Id == first, plan.IsPresent);
     });

@@ -17,8 +17,8 @@ namespace VizOdiziv::Hostdeck {
 // A plan as this agent knows it.
 struct LocalPlan {
     Common::Guid Id;
-    Common::Guid Owner;      // whose profile has the passwords of its backups
-    bool IsPresent = false;  // it protects the resource that was named
+    Common::Guid Owner;  // whose profile has the passwords of its backups
+    bool IsPresent;      // it protects the resource that was named
 };
 
 // A backup as the catalogue has it, which may write each address as a path or as a URI. The first

@@ -4,7 +4,6 @@
 #include <map>
 #include <sstream>
 
-#include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "core/text/number_text.h"
 #include "core/text/string_utils.h"

@@ -1,4 +1,3 @@
-#include "core/common/exception.h"
 #include "core/common/tracing.h"
 #include "hostdeck/addon.h"
 #include "hostdeck/json.h"

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <boost/algorithm/string/case_conv.hpp>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
@@ -149,28 +148,27 @@ bool Mounts::PurgeByTimeout(uint32_t seconds, const std::string& container) {
 }
 
 void Mounts::PurgeOfLeftContainers() {
-    std::map<std::string, std::set<std::string>>
-        owners;  // whose backups each container has mounted
-    for (const MountRecord& record : ListMountRecords())
-        if (record.container != kHost)
-            Common::TraceExceptionOf(
-                [&] {
-                    auto& of_container = owners[record.container];
-                    if (const auto backup = record.Read()) of_container.insert(backup->Owner);
-                },
-                4);
+    std::map<std::string, std::set<std::string>> owners;  // of what each container has mounted
+    for (const MountRecord& record : ListMountRecords()) {
+        if (record.container == kHost) continue;
+        const auto add_owner = [&] {
+            auto& of_container = owners[record.container];
+            if (const auto backup = record.Read()) of_container.insert(backup->Owner);
+        };
+        Common::TraceExceptionOf(add_owner, 4);
+    }
     if (owners.empty()) return;
     const auto roots = ListContainerRoots(&stop_);
-    const auto uuids = roots ? ListContainerUuids(&stop_) : std::nullopt;
     if (!roots) return;
+    const auto uuids = ListContainerUuids(&stop_);
     std::set<std::string> containers;
-    for (const std::string& root : *roots) containers.insert(root.substr(root.rfind('/') + 1));
+    for (const std::string& root : *roots) containers.insert(GetContainerId(root));
     for (auto& [container, former_owners] : owners) {
         if (stop_.Wait(0)) return;
         const auto purge = [&] {
             if (!containers.contains(container)) return void(PurgeByTimeout(0, container));
             if (!uuids || !uuids->contains(container)) return;
-            former_owners.erase(boost::to_upper_copy(uuids->at(container)));
+            former_owners.erase(uuids->at(container));
             if (!former_owners.empty()) PurgeOfOwners(former_owners, container);
         };
         Common::TraceExceptionOf(purge, 4);

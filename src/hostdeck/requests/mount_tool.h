@@ -17,8 +17,6 @@
 // script doesn't know, mount_records.h tells. Texts are UTF-8.
 namespace VizOdiziv::Hostdeck {
 
-inline constexpr char kHost[] = "0";  // the machine, among the containers
-
 class Mounts {
 public:
     // The tool is ended when the event is set.

@@ -15,7 +15,7 @@ namespace {
 std::string GetShownHeaders(const std::map<std::string, std::string>& headers) {
     std::string text;
     for (const auto& [name, value] : headers) {
-        text += name + ':' + (IsSecretName(name) ? "<hidden>" : value);
+        text += name + ':' + (IsSecretName(name) ? Common::kHidden : value);
         if (!text.ends_with('\n')) text += '\n';
     }
     return text;
@@ -24,7 +24,7 @@ std::string GetShownHeaders(const std::map<std::string, std::string>& headers) {
 // The requests of the identity provider carry nothing but secrets. Of what is no JSON, only the
 // length may be seen.
 std::string GetShownBody(const std::string& path, const std::string& body) {
-    if (path.find("api/2/idp/") != path.npos) return "<hidden>";
+    if (path.find("api/2/idp/") != path.npos) return Common::kHidden;
     Json::Value json;
     if (body.empty()) return {};
     return ParseJson(body, json) ? WriteJson(HideSecrets(json))
@@ -52,7 +52,7 @@ HostdeckError TransportItem::PreQuery(Http::HttpRequest& request) {
         Common::TraceErrorAtLevel4(Error(Messages::TransportNotInitialized));
         return {kInternalError, Common::Format(Messages::ItemNotInitialized)};
     }
-    if (!wait_(0)) return {kInternalError, Common::Format(Messages::AddonExits)};
+    if (!Wait(0)) return {kInternalError, Common::Format(Messages::AddonExits)};
     const std::lock_guard lock(mutex_);
     if (!token_.empty()) request.headers["Authorization"] = "Bearer " + token_;
     return {};

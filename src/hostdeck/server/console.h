@@ -3,6 +3,7 @@
 #include <functional>
 #include <mutex>
 
+#include "core/threads/event.h"
 #include "hostdeck/server/rest.h"
 
 namespace VizOdiziv::Hostdeck {
@@ -11,13 +12,10 @@ namespace VizOdiziv::Hostdeck {
 // token that it gave. Any thread may use it once it is connected.
 class TransportItem {
 public:
-    // `authorize` renews the token, if that is due, and tells whether there is one; `wait` waits so
-    // many seconds, or until the add-on stops, and tells whether it goes on.
-    TransportItem(std::string base_path, std::function<bool()> authorize,
-                  std::function<bool(uint32_t seconds)> wait)
-        : base_path_(std::move(base_path)),
-          authorize_(std::move(authorize)),
-          wait_(std::move(wait)) {}
+    // The event is set when the add-on stops. `authorize` renews the token, if that is due, and
+    // tells whether there is one.
+    TransportItem(std::string base_path, Common::Event& stop, std::function<bool()> authorize)
+        : base_path_(std::move(base_path)), stop_(stop), authorize_(std::move(authorize)) {}
 
     // Until then every request is refused.
     void Connect(std::unique_ptr<Http::Transport> transport) { transport_ = std::move(transport); }
@@ -29,7 +27,9 @@ public:
 
     const std::string& GetBasePath() const { return base_path_; }
     bool Authorization();  // a failure is traced
-    bool Wait(uint32_t seconds) { return wait_(seconds); }
+
+    // False when the add-on stops before the time is over.
+    bool Wait(uint32_t seconds) { return !stop_.Wait(seconds * 1000); }
 
     void SetToken(const std::string& token);
 
@@ -41,8 +41,8 @@ public:
 
 private:
     const std::string base_path_;
+    Common::Event& stop_;
     const std::function<bool()> authorize_;
-    const std::function<bool(uint32_t seconds)> wait_;
     std::unique_ptr<Http::Transport> transport_;
 
     std::mutex mutex_;

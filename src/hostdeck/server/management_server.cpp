@@ -30,12 +30,8 @@ Json::Value MakePlanResourcesJson(const HostdeckResource& resource, const std::s
 TransportLayer::TransportLayer(Core::ComponentContainer& components, const AskBackups& ask_backups)
     : components_(components),
       ask_backups_(ask_backups),
-      management_console_(
-          "/", [this] { return LoginToManagementConsole(); },
-          [this](uint32_t seconds) { return Wait(seconds); }),
-      backup_console_(
-          "/bc/", [this] { return Authorization(); },
-          [this](uint32_t seconds) { return Wait(seconds); }) {}
+      management_console_("/", stop_, [this] { return LoginToManagementConsole(); }),
+      backup_console_("/bc/", stop_, [this] { return Authorization(); }) {}
 
 void TransportLayer::Stop() {
     TraceTextAtLevel2(u"Hostdeck: Stop transport tasks.");

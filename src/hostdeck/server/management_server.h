@@ -90,7 +90,6 @@ private:
 
     Http::HttpEndpoint GetAccountServer();
     bool LoginToManagementConsole();
-    bool Wait(uint32_t seconds) { return !stop_.Wait(seconds * 1000); }  // false at the stop
 
     // Requests to the backup console; a null body is none.
     RestRequest MakeRequest(HttpMethod method, const std::string& path,
@@ -104,10 +103,8 @@ private:
     RestResponse PostOnce(const std::string& path, const Json::Value& body);
 
     HostdeckError GetApplicablePlans(const HostdeckResource& resource, std::set<std::string>& ids);
-    // The server may have no list for a resource that was never protected. That is an error unless
-    // it may be missing.
-    HostdeckError GetProtectedResourcePlans(const HostdeckResource& resource, Json::Value& plans,
-                                            bool may_be_missing = false);
+    // None where the server has no list, as for a resource that was never protected.
+    HostdeckError GetProtectedResourcePlans(const HostdeckResource& resource, Json::Value& plans);
     HostdeckError GetBackupPlansBySubscription(Json::Value& plans);
     HostdeckError ReadPlan(const std::string& plan_id, Json::Value& plan);  // kNoPlan: it is gone
 
@@ -124,9 +121,9 @@ private:
                                          const BackupPlanRequest& wanted, KnownBackups backups);
 
     HostdeckError CreateRecoveryPlanDraft(const RecoverRequest& request, std::string& draft_id);
-    HostdeckError SetResourceCredentials(const RecoverRequest& request, const Json::Value& context,
+    HostdeckError SetResourceCredentials(const RecoverRequest& request, const Json::Value& refusal,
                                          const Common::String& password);
-    HostdeckError ValidateRecoveryPlanDraft(const std::string& draft);
+    HostdeckError ValidateRecoveryPlanDraft(const std::string& path);
 
     std::string GetAccountUserId();
     RestResponse GetUser(const std::string& id);

@@ -33,6 +33,12 @@ HostdeckError ExtractPlanListData(const Json::Value& document, Json::Value& plan
     return {};
 }
 
+// Whether the server knows no such thing. A proxy answers so, too, while the server restarts, but
+// with a text.
+bool IsMissing(const HostdeckError& result) {
+    return result.StatusCode == 404 && result.Data.isObject();
+}
+
 // The time to the next poll, as the server asks for it.
 std::chrono::seconds GetRetryDelay(const RestResponse& response) {
     const int64_t asked = std::strtol(response.GetHeader("retry-after").c_str(), nullptr, 10);
@@ -59,21 +65,17 @@ HostdeckError TransportLayer::GetApplicablePlans(const HostdeckResource& resourc
 }
 
 HostdeckError TransportLayer::GetProtectedResourcePlans(const HostdeckResource& resource,
-                                                        Json::Value& plans, bool may_be_missing) {
+                                                        Json::Value& plans) {
     const RestResponse listing =
         MakeRequest(HttpMethod::Get,
                     "api/xqv/protected_resources?resourceId=" + resource.InstanceId)
             .Query();
-    Json::Value protections;
-    const HostdeckError result = listing.IsSuccess()
-                                     ? ExtractPlanListData(listing.GetJson(), protections)
-                                     : listing.GetResult();
-    if (result.HasError()) {
-        const bool is_missing = listing.IsSuccess() || result.StatusCode == 404;
-        return is_missing && may_be_missing ? HostdeckError() : result;
-    }
+    const HostdeckError result = listing.GetResult();
+    if (result.HasError() && !IsMissing(result)) return result;
+    if (result.IsOk() && !listing.GetJson().isObject())  // that is no answer of the server
+        return {kInternalError, Format(Messages::PlanListWithoutData)};
     plans = Json::arrayValue;
-    for (const Json::Value& protection : protections) {
+    for (const Json::Value& protection : GetMember(listing.GetJson(), "data")) {
         const std::string id = ToText(GetMember(protection, "planId"));
         if (id.empty()) continue;
         Json::Value plan;
@@ -89,8 +91,7 @@ HostdeckError TransportLayer::ReadPlan(const std::string& plan_id, Json::Value& 
     const RestResponse response = Get("api/xqv/backup/plans/" + plan_id);
     if (response.IsSuccess()) plan = response["data"];
     HostdeckError result = response.GetResult();
-    // A proxy answers so while the server restarts, but with a text.
-    if (result.StatusCode == 404 && result.Data.isObject()) result.Code = kNoPlan;
+    if (IsMissing(result)) result.Code = kNoPlan;
     return result;
 }
 
@@ -123,7 +124,8 @@ HostdeckError TransportLayer::GetBackupPlansBySubscription(Json::Value& plans) {
         // Plans may go on changing all night.
         if (more.GetJson().empty() || Clock::now() + delay >= end)
             return ExtractPlanListData(found, plans);
-        if (!Wait(delay.count())) throw HostdeckError(kInternalError, Format(Messages::AddonExits));
+        if (!backup_console_.Wait(delay.count()))
+            throw HostdeckError(kInternalError, Format(Messages::AddonExits));
     }
 }
 
@@ -142,7 +144,7 @@ HostdeckError TransportLayer::JoinPlan(const HostdeckResource& resource,
                                        std::set<std::string>& unfit_ids) {
     std::string plan_id;
     Json::Value plans;
-    HostdeckError result = GetProtectedResourcePlans(resource, plans, true);
+    HostdeckError result = GetProtectedResourcePlans(resource, plans);
     if (result.HasError()) return result;
     while (FindPlanForResource(plans, {}, resource, false, plan_id).IsOk()) {
         const auto used = UsePlan(resource, plan_id, wanted, {});

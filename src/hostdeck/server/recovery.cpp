@@ -61,17 +61,16 @@ HostdeckError TransportLayer::CreateRecoveryPlanDraft(const RecoverRequest& requ
     if (!request.Resource.IsContainer) path += "?machineId=" + request.Resource.Id;
     for (int tries = 1;; ++tries) {
         const RestResponse response = Post(path, MakeRecoveryDraftJson(request));
-        HostdeckError stored;
+        if (response.IsSuccess()) draft_id = ToText(response["DraftID"]);
+        const Common::String* missing = nullptr;  // the password that the server asks for
         if (tries == 1 && response.IsAccessDenied() && !request.StorageUser.empty())
-            stored = SetResourceCredentials(request, response.GetJson(), request.StoragePassword);
+            missing = &request.StoragePassword;
         else if (response.IsPasswordRequired())
-            stored = SetResourceCredentials(request, response.GetJson(), request.ArchivePassword);
-        else if (response.IsSuccess())
-            draft_id = ToText(response["DraftID"]);
-        else
-            tries = 3;
+            missing = &request.ArchivePassword;
+        if (!missing) return response.GetResult();
+        const auto stored = SetResourceCredentials(request, response.GetJson(), *missing);
         if (stored.HasError()) return stored;
-        if (response.IsSuccess() || tries == 3) return response.GetResult();
+        if (tries == 3) return response.GetResult();
     }
 }
 
