@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "backup/crypt/decrypt.h"
+#include "backup/crypt/encrypt.h"
 #include "backup/crypt/genkey.h"
 #include "backup/crypt/recover_key.h"
 #include "backup/ioctl_requests.h"

@@ -58,10 +58,10 @@ private:
         CreateLocationStreamAccessor(OpenFolderLocation(folder_.Path()), {});
 };
 
-void Write(const std::filesystem::path& file, const std::string& bytes, bool is_flushed = true) {
+void Write(const std::filesystem::path& file, const std::string& bytes) {
     const int descriptor = open(file.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600);
     if (write(descriptor, bytes.data(), bytes.size()) != ssize_t(bytes.size())) abort();
-    if (is_flushed) fsync(descriptor);
+    fsync(descriptor);
     close(descriptor);
 }
 

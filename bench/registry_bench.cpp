@@ -11,6 +11,7 @@
 #include "core/file/file_name_encoding.h"
 #include "core/registry/registry.h"
 #include "side_by_side.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
@@ -19,13 +20,6 @@ using Bench::Time;
 
 class Settings {
 public:
-    Settings() {
-        char path[] = "/tmp/registry_bench.XXXXXX";
-        folder_ = mkdtemp(path);
-        file_ = folder_ + "/Net.config";
-    }
-    ~Settings() { std::filesystem::remove_all(folder_); }
-
     const std::string& GetFile() const { return file_; }
 
     void Write(const Common::String& name, uint32_t value) const {
@@ -51,13 +45,13 @@ private:
         if (error) throw error;
     }
     Common::Error OpenRoot(std::unique_ptr<Common::RegKey>& key) const {
-        const Common::String folder = Common::FromFileSystemName(folder_);
+        const Common::String folder = Common::FromFileSystemName(folder_.Path());
         return DoCreateRegistry(Common::HKEY_LOCAL_MACHINE,
                                 Common::Registry::BuildStandardTree(folder, folder), key);
     }
 
-    std::string folder_;
-    std::string file_;
+    const TemporaryFolder folder_;
+    const std::string file_ = folder_.Path() / "Net.config";
 };
 
 // Calls the function with the document and the element of the value "Field25".

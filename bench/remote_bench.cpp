@@ -94,14 +94,13 @@ int main() {
     ArchiveAgent agent([&] { return memory; });
     const std::shared_ptr<Canceller> canceller = CreateStandardCanceller();
     const auto connect = [&] {
-        const auto bridge = CreateRemoteSessionBridge(CreateReconnectingRequestExecutor(
+        return CreateRemoteSessionBridge(CreateReconnectingRequestExecutor(
             [&] {
                 auto [near, far] = ConnectLoopback();
                 agent.Serve(far);
                 return Connectivity::CreateClientStreamSocketConnection(near, {});
             },
             {}, *canceller, nullptr));
-        return bridge;
     };
 
     Bench::PrintHead("500 MiB", "plain socket");

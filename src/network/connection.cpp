@@ -1,7 +1,5 @@
 #include "network/connection.h"
 
-#include <pthread.h>
-
 #include <algorithm>
 #include <atomic>
 #include <cstring>
@@ -276,8 +274,7 @@ public:
     ~StreamSocketConnection() override {
         state_->AbandonRequests();
         state_->Close();
-        // A handler may have let go of the connection: then this is the thread itself.
-        if (thread_ && !pthread_equal(thread_->GetHandle(), pthread_self())) thread_->Wait();
+        Common::WaitUnlessCurrent(thread_);  // a handler may have let go of the connection
     }
 
     void SetConnectionStatusHandler(ConnectionStatusHandler* handler) override {

@@ -87,9 +87,7 @@ void SessionImpl::Close() {
     if (check_.Checker) check_.Checker->Unregister(this);
     state_->End(true);
     state_->WaitForSenders();
-
-    // The last reference may go in a handler, on that very thread.
-    if (receiver_ && !pthread_equal(receiver_->GetHandle(), pthread_self())) receiver_->Wait();
+    Common::WaitUnlessCurrent(receiver_);  // the last reference may go in a handler
 }
 
 }  // namespace

@@ -10,7 +10,7 @@ namespace Network {
 
 class Session;
 
-// Looks after sessions that nobody uses. Shared by all of them.
+// Keeps sessions alive: session_keep_alive.h. Each registers itself, until it is closed.
 class SessionChecker {
 public:
     virtual ~SessionChecker() = default;

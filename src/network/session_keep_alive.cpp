@@ -65,7 +65,7 @@ public:
             sessions_->IsStopping = true;
         }
         sessions_->Changed.notify_all();
-        if (!pthread_equal(thread_->GetHandle(), pthread_self())) thread_->Wait();
+        Common::WaitUnlessCurrent(thread_);
     }
 
     void Register(std::weak_ptr<Session> session, std::chrono::milliseconds interval) override {

@@ -24,6 +24,11 @@ MutableBytes AsMutableBytes(Value& value) {
     return {reinterpret_cast<uint8_t*>(&value), sizeof(value)};
 }
 
+// A little-endian number.
+inline uint16_t ReadU16(ConstBytes bytes, size_t offset) {
+    return static_cast<uint16_t>(bytes[offset] | bytes[offset + 1] << 8);
+}
+
 inline void Append(std::vector<uint8_t>& bytes, std::initializer_list<ConstBytes> parts) {
     for (const ConstBytes part : parts) bytes.insert(bytes.end(), part.begin(), part.end());
 }

@@ -22,9 +22,8 @@ using MetaInfo = std::shared_ptr<const std::vector<MetaInfoTrait>>;
 //
 //     reader.Read({"UserName"}, name);
 struct FieldDescriptor {
-    std::string Name;  // in UTF-8; empty for a value that has no name of its own
-    uint64_t Category =
-        0;  // the version of the value's type where it differs from what surrounds it
+    std::string Name;       // in UTF-8; empty for a value that has no name of its own
+    uint64_t Category = 0;  // the version of the value's type, where it differs from that around it
     MetaInfo TypeMetaInfo = {};
     MetaInfo FieldMetaInfo = {};
     uint32_t Flags = 0;

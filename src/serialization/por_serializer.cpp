@@ -170,7 +170,7 @@ private:
             value = factory_.CreateNil();
         else
             Common::SafeAssertFailed("Unknown trait value type!", __FILE__, __LINE__);
-        Util::AddTrait(unit, std::string(trait.name), std::move(value), factory_);
+        Util::AddTrait(unit, trait.name, std::move(value), factory_);
     }
 
     UnitPtr MakeUnit(Node& node) {
@@ -195,8 +195,9 @@ private:
     UnitPtr MakeRecord(std::vector<Part>& parts) {
         // A class id beside an object is a trait of the object.
         if (parts.size() == 2) {
-            Part& class_id = parts[parts[0].name != kClassId];
-            Part& object = parts[parts[0].name == kClassId];
+            const bool is_first = parts[0].name == kClassId;
+            Part& class_id = parts[is_first ? 0 : 1];
+            Part& object = parts[is_first ? 1 : 0];
             if (class_id.name == kClassId && object.name == kObject &&
                 Util::IsComposite(*object.unit)) {
                 Util::AddTrait(*object.unit, kIsPolymorph, std::move(class_id.unit), factory_);
@@ -255,8 +256,7 @@ private:
     // Notes what holds the value; without one, nil stands for it.
     UnitPtr AddKind(UnitPtr value, const char* trait, const Node& node) {
         if (!value) value = factory_.CreateNil();
-        Util::AddStringTrait(*value, std::string(trait), Common::Utf16FromUtf8(node.field.Name),
-                             factory_);
+        Util::AddStringTrait(*value, trait, Common::Utf16FromUtf8(node.field.Name), factory_);
         return value;
     }
 

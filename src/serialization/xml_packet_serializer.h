@@ -13,8 +13,8 @@
 // Base64. Nothing reads packets here.
 namespace Serialization {
 
-// The version is kept without effect. With a variant other than 0, fields of other variants are
-// left out. The packet holds the secrets of its record in the clear.
+// The format version has no effect. With a variant other than 0, fields of other variants are left
+// out. Secrets that the record does not mark as obscured stand in the packet in the clear.
 std::unique_ptr<Serializer> CreateXMLPacketSerializer(uint32_t format_version, uint32_t variant_id);
 
 }  // namespace Serialization

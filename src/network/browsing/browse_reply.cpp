@@ -7,10 +7,6 @@ constexpr size_t kHeaderSizes[] = {20, 24};  // by form
 constexpr size_t kServiceSize = 6;
 constexpr uint16_t kNextGroup = 0xFFFF;
 
-uint16_t ReadU16(ConstBytes data, size_t offset) {
-    return static_cast<uint16_t>(data[offset] | data[offset + 1] << 8);
-}
-
 // The items whose offset and number stand at `field`.
 std::optional<ConstBytes> FindItems(ConstBytes data, size_t header_size, size_t field,
                                     size_t item_size) {

@@ -35,7 +35,7 @@ ChangeNotifier::~ChangeNotifier() {
         state_->ends = true;
     }
     state_->wake.notify_one();
-    if (thread_ && !pthread_equal(thread_->GetHandle(), pthread_self())) thread_->Wait();
+    Common::WaitUnlessCurrent(thread_);
 }
 
 void ChangeNotifier::Enable(const std::shared_ptr<ChangeListener>& listener,

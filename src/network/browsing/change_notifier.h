@@ -33,8 +33,8 @@ public:
 private:
     struct State;
 
-    const std::shared_ptr<State>
-        state_;  // shared with the thread, which a listener may leave behind
+    // Shared with the thread, which a listener may leave behind.
+    const std::shared_ptr<State> state_;
     std::shared_ptr<Common::ThreadAccessor> thread_;
 };
 

@@ -31,7 +31,7 @@ std::optional<BrowseReply> AskOverTcp(std::shared_ptr<StreamSocket> socket) {
     if (!answer || answer->size() < 3) return std::nullopt;
     const ConstBytes body = *answer, reply = body.subspan(3);
     const bool is_found = body[0];
-    if (!is_found || reply.size() != size_t{body[1]} + 256 * body[2]) return std::nullopt;
+    if (!is_found || reply.size() != ReadU16(body, 1)) return std::nullopt;
     return ParseBrowseReply(reply);
 }
 

@@ -29,10 +29,6 @@ enum ServerFlags : uint32_t {
 
 constexpr uint32_t kPipeGreeting = 2;
 
-uint16_t ReadU16(const std::vector<uint8_t>& body, size_t offset) {
-    return static_cast<uint16_t>(body[offset] | body[offset + 1] << 8);
-}
-
 void Trace(const char* text) { Common::TraceTextMessage(1, 3, 0, text); }
 
 // Which certificates pass, where they are checked. No authority is known here: the chain has to end
@@ -280,12 +276,10 @@ std::optional<ServiceConnector::Answer> ServiceConnector::Ask(Connection& connec
     const auto reply = AskPeer(connection, type, body);
     if (!reply || reply->size() < kHeaderSize || reply->size() != kHeaderSize + ReadU16(*reply, 1))
         return std::nullopt;
-    Answer answer{.Result = {}, .Token = {reply->begin() + kHeaderSize, reply->end()}};
     const uint8_t result = reply->front();
-    answer.Result =
-        result <= Answer::NotStarted ? decltype(answer.Result)(result) : Answer::Rejected;
-    if (answer.Result == Answer::NotStarted) Trace("Protocol unavailable");
-    return answer;
+    if (result == Answer::NotStarted) Trace("Protocol unavailable");
+    return Answer{result <= Answer::NotStarted ? Answer::Verdict(result) : Answer::Rejected,
+                  {reply->begin() + kHeaderSize, reply->end()}};
 }
 
 }  // namespace Network

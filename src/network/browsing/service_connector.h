@@ -37,7 +37,7 @@ public:
 private:
     // The server's word on a log-on.
     struct Answer {
-        enum : uint8_t {
+        enum Verdict : uint8_t {
             Accepted = 0,
             Continue = 1,
             Rejected = 2,

@@ -58,8 +58,9 @@ public:
     Common::String GetSubjectName() const;
     Common::String GetIssuerName() const;
 
-    // The subject's name, and those that its extension gives a host; none that holds a zero.
-    Common::String GetCommonName() const;
+    Common::String GetCommonName() const;  // of the subject; empty if it holds a zero
+
+    // The host names of its extension; none of them if one holds a zero.
     std::vector<Common::String> GetSubjectAltNames() const;
 
     CertificateValidity GetValidity() const;  // throws kInvalidTime

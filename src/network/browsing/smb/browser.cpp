@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/common/tracing.h"
+#include "core/common/exception.h"
 #include "core/file/messages.h"
 #include "core/text/string_utils.h"
 #include "network/browsing/resolve_host.h"
@@ -181,7 +181,7 @@ SambaBrowser& GetSambaBrowser() {
 std::string SmbResolveHostAddress(const std::string& host) {
     SambaBrowser& browser = GetSambaBrowser();
     Common::Error ignored;
-    const SmbHost* found = browser.ResolveHost(Common::Utf16FromUtf8(host.c_str()), ignored);
+    const SmbHost* found = browser.ResolveHost(Common::Utf16FromUtf8(host), ignored);
     return found ? browser.GetHostAddress(*found) : std::string();
 }
 

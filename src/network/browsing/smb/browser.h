@@ -45,6 +45,9 @@ struct SmbHost {
     std::map<Common::String, SmbShare> Shares;
     std::optional<std::chrono::steady_clock::time_point> ListingTime;  // none: list them anew
     std::mutex Queries;                                                // one at a time
+
+    // By which the helper lists and mounts its shares.
+    const Common::String& GetOwnName() const { return ReportedName.empty() ? Name : ReportedName; }
 };
 
 // What the helper has reported of the SMB network: workgroups, their hosts, the hosts' shares;

@@ -6,7 +6,6 @@
 #include <cstdlib>
 
 #include "core/common/guid.h"
-#include "core/common/tracing.h"
 #include "core/file/messages.h"
 #include "core/process/unmount.h"
 #include "network/browsing/smb/browser.h"
@@ -64,7 +63,6 @@ std::string SambaBrowser::QueryShareMountPoint(SmbShare& share) {
 std::string SambaBrowser::MountShare(SmbHost& host, const String& name) try {
     if (name.empty()) throw Error(Messages::CannotOpenFile);
     const NewsTeller teller(*this);
-    const auto to_utf8 = [](const String& text) { return Common::Utf8FromUtf16(text.c_str()); };
     for (;;) {
         std::unique_lock queries(host.Queries);
         SmbShare* const share = FindShareByName(host, name);
@@ -82,9 +80,8 @@ std::string SambaBrowser::MountShare(SmbHost& host, const String& name) try {
         lock.lock();
         const std::string folder = share ? GetMountPoint(*share) : CreateSmbMountPointName();
         const std::vector<std::string> arguments{
-            "mount", host.Address,
-            to_utf8(host.ReportedName.empty() ? host.Name : host.ReportedName),
-            to_utf8(share ? share->Name : name), folder};
+            "mount", host.Address, Common::Utf8FromUtf16(host.GetOwnName()),
+            Common::Utf8FromUtf16(share ? share->Name : name), folder};
         lock.unlock();
         CreateMountPoint(folder);
         const int status = run_helper_(arguments, GetCredentialsFor(host), {});

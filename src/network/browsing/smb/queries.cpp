@@ -1,6 +1,6 @@
 #include <cerrno>
 
-#include "core/common/tracing.h"
+#include "core/common/exception.h"
 #include "core/file/messages.h"
 #include "core/text/string_utils.h"
 #include "network/browsing/smb/browser.h"
@@ -12,15 +12,14 @@ namespace {
 
 using Common::Error;
 using Common::String;
+using Common::Utf16FromUtf8;
+using Common::Utf8FromUtf16;
 using std::chrono::steady_clock;
 
 constexpr std::chrono::minutes kListingLife{5};    // of a host's shares
 constexpr std::chrono::minutes kIgnoranceLife{1};  // after a host wasn't found
 
 constexpr int kMostMasters = 8;  // that one call asks: any host can say that it is one
-
-std::string ToUtf8(const String& text) { return Common::Utf8FromUtf16(text.c_str()); }
-String FromUtf8(const std::string& text) { return Common::Utf16FromUtf8(text.c_str()); }
 
 // Why a host could not be found.
 Error GetVsambaError(int status, const String& host) {
@@ -74,10 +73,10 @@ SambaBrowser::Answer SambaBrowser::AskForHosts(const std::vector<std::string>& a
     const int status = run_helper_(arguments, credentials, [&](const std::string& line) {
         const auto host = ParseHostLine(line);
         if (!host) return;
-        const String reported = FromUtf8(host->Host);
+        const String reported = Utf16FromUtf8(host->Host);
         const bool has_asked = asked_name && !asked_name->empty();
         const std::lock_guard lock(mutex_);
-        last = &RegisterHost(FromUtf8(host->Workgroup), has_asked ? *asked_name : reported);
+        last = &RegisterHost(Utf16FromUtf8(host->Workgroup), has_asked ? *asked_name : reported);
         last->Address = host->Address;
         if (host->IsMaster && last->State == SmbHost::NoMaster) last->State = SmbHost::NewMaster;
         if (asked_name && *asked_name != reported) last->ReportedName = reported;
@@ -110,7 +109,7 @@ void SambaBrowser::AskMasters(SmbWorkgroup& workgroup) {
         for (const auto& [key, host] : workgroup.Hosts)
             if (host->State == SmbHost::AskedMaster) return;
     }
-    const std::string name = ToUtf8(workgroup.Name);
+    const std::string name = Utf8FromUtf16(workgroup.Name);
     AskForHosts({"master", name}, {}, {});
     for (const std::string& address : get_addresses_())
         AskForHosts({"master", address, name}, {}, {});
@@ -128,11 +127,11 @@ bool SambaBrowser::AskNextMaster(SmbWorkgroup& workgroup) {
     const std::string address = master->Address;
     lock.unlock();
 
-    run_helper_({"hosts", address, ToUtf8(master->Name)}, {}, [&](const std::string& line) {
+    run_helper_({"hosts", address, Utf8FromUtf16(master->Name)}, {}, [&](const std::string& line) {
         const auto host = ParseHostListLine(line);
         if (!host) return;
         const std::lock_guard guard(mutex_);
-        RegisterHost(FromUtf8(host->second), FromUtf8(host->first)).Master = master;
+        RegisterHost(Utf16FromUtf8(host->second), Utf16FromUtf8(host->first)).Master = master;
     });
     return true;
 }
@@ -158,7 +157,7 @@ SmbHost* SambaBrowser::QueryResolve(const std::string& name, const std::string& 
 
     // The host may know itself by another name than the one that was asked for.
     const std::lock_guard lock(mutex_);
-    const auto asked = host->Workgroup->Hosts.find(Common::ToUpper(FromUtf8(name)));
+    const auto asked = host->Workgroup->Hosts.find(Common::ToUpper(Utf16FromUtf8(name)));
     return asked == host->Workgroup->Hosts.end() ? host : asked->second;
 }
 
@@ -178,7 +177,7 @@ SmbHost* SambaBrowser::ResolveHost(const String& name, Error& error, SmbWorkgrou
         return known;
     }
 
-    const std::string asked = ToUtf8(key);
+    const std::string asked = Utf8FromUtf16(key);
     for (const std::string& address : get_addresses_())
         if (SmbHost* host = QueryResolve(asked, address)) return host;
     if (SmbHost* host = QueryResolve(asked)) return host;
@@ -188,7 +187,7 @@ SmbHost* SambaBrowser::ResolveHost(const String& name, Error& error, SmbWorkgrou
 
 SmbHost* SambaBrowser::AskHostItself(const String& key, const String& name, Error& error,
                                      const std::optional<SmbCredentials>& credentials) {
-    auto [status, host] = AskForHosts({"status", ToUtf8(key)}, credentials, name);
+    auto [status, host] = AskForHosts({"status", Utf8FromUtf16(key)}, credentials, name);
     if (status != SmbSuccess) error = GetVsambaError(status, key);
     const std::lock_guard lock(mutex_);
     if (status == SmbAccessDenied) {
@@ -216,7 +215,7 @@ bool SambaBrowser::ResolveHostIP(SmbHost& host, Error& error,
         return false;
     }
 
-    const std::string name = ToUtf8(host.Name);
+    const std::string name = Utf8FromUtf16(host.Name);
     for (const std::string& address : get_addresses_()) {
         QueryResolve(name, address);
         if (is_known()) return true;
@@ -261,20 +260,19 @@ void SambaBrowser::ListShares(SmbHost& host) {
 
         lock.lock();
         const SmbCredentials credentials = host.Credentials;
-        const std::vector<std::string> arguments{
-            "shares", host.Address,
-            ToUtf8(host.ReportedName.empty() ? host.Name : host.ReportedName)};
+        const std::vector<std::string> arguments{"shares", host.Address,
+                                                 Utf8FromUtf16(host.GetOwnName())};
         lock.unlock();
         const int status =
             run_helper_(arguments, GetCredentialsFor(host), [&](const std::string& line) {
                 const auto reported = ParseShareLine(line);
                 if (!reported) return;
-                const String name = FromUtf8(reported->first);
+                const String name = Utf16FromUtf8(reported->first);
                 const std::lock_guard guard(mutex_);
                 SmbShare& share = host.Shares[Common::ToUpper(name)];
                 share.Name = name;
                 share.Host = &host;
-                share.Comment = FromUtf8(reported->second);
+                share.Comment = Utf16FromUtf8(reported->second);
             });
 
         lock.lock();

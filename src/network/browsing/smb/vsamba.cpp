@@ -101,7 +101,7 @@ int RunSmbHelper(const std::string& program, std::vector<std::string> arguments,
     const bool logs_on =
         credentials && !credentials->UserName.empty() && !credentials->Password.empty();
     if (logs_on) {
-        arguments.push_back(Common::Utf8FromUtf16(credentials->UserName.c_str()));
+        arguments.push_back(Common::Utf8FromUtf16(credentials->UserName));
         arguments.push_back("-");
         process.SetEnvironmentVariable("VSAMBA_SECPASSWD=1");
         process.AddRedirection(0, &input, false);
@@ -111,7 +111,7 @@ int RunSmbHelper(const std::string& program, std::vector<std::string> arguments,
     if (process.Start() == -1) return -1;
 
     Common::Descriptor input_pipe(input), output_pipe(output);
-    if (logs_on) WriteAll(input_pipe, Common::Utf8FromUtf16(credentials->Password.c_str()));
+    if (logs_on) WriteAll(input_pipe, Common::Utf8FromUtf16(credentials->Password));
     input_pipe = Common::Descriptor();
     if (handler) ReadLines(std::move(output_pipe), handler);
     return process.Wait();
