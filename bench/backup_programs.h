@@ -11,7 +11,7 @@
 
 #include "core/common/error.h"
 #include "side_by_side.h"
-#include "support/temporary_folder.h"
+#include "support/temp_directory.h"
 
 // Measures programs that back up folders: a first backup of 2 GB in 20,000 files, a second one
 // after one file in a hundred has changed, and all of it back. The rivals are restic for encrypted

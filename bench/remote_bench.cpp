@@ -12,7 +12,7 @@
 #include "support/archive_agent.h"
 #include "support/recording_bridge.h"
 #include "support/remote_folder_session.h"
-#include "support/temporary_folder.h"
+#include "support/temp_directory.h"
 
 namespace {
 

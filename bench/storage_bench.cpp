@@ -11,7 +11,7 @@
 #include "platform/agent/folder_location.h"
 #include "side_by_side.h"
 #include "support/storage_session.h"
-#include "support/temporary_folder.h"
+#include "support/temp_directory.h"
 
 namespace {
 

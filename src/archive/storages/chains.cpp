@@ -79,7 +79,7 @@ LastChains FindLastChain(ArchivePlace& place, const String& storage, uint32_t mo
     const auto check = [&](uint64_t chain, const String& stream) {
         if (IsReadMode(mode)) return CheckForReader(place, stream);
         Error error = CheckStream(place, stream);
-        if (!MayPass(error) || open) return error;
+        if (!MayPass(error) || open) return error;  // with `open`, nobody adds to the storage
         const bool can_read_others = IsOpenMode3(mode) && get_other_streams &&
                                      std::ranges::any_of(get_other_streams(chain), can_read);
         if (can_read_others) error = CheckStream(place, stream);
