@@ -17,10 +17,6 @@ namespace {
 
 constexpr std::u16string_view kSmb = u"smb://";
 
-bool IsShare(const String& location) {
-    return location.starts_with(kSmb) || IsNetworkPath(location);
-}
-
 // "SERVER/SHARE/FOLDER/", in one case and with one kind of separator. Those before an "@" belong to
 // the logon, as in Common::Uri: "smb://DOMAIN\user@server".
 String MakeComparableShare(String path) {
@@ -58,6 +54,10 @@ bool IsNetworkPath(const String& location) {
     return location.starts_with(u"\\\\") || location.starts_with(u"//");
 }
 
+bool IsShare(const String& location) {
+    return location.starts_with(kSmb) || IsNetworkPath(location);
+}
+
 String GetSharePassword(const String& share) {
     if (!share.starts_with(kSmb)) return {};
     const String server = share.substr(0, share.find(u'/', kSmb.size()));
@@ -66,8 +66,7 @@ String GetSharePassword(const String& share) {
 }
 
 bool NeedsLogon(const String& location) {
-    return IsNetworkPath(location) ||
-           (location.starts_with(kSmb) && GetSharePassword(location).empty());
+    return IsShare(location) && GetSharePassword(location).empty();
 }
 
 bool IsKnownLocation(const String& location) {

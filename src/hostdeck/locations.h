@@ -14,6 +14,7 @@ namespace VizOdiziv::Hostdeck {
 
 bool IsOnlineLocation(const Common::String& location);
 bool IsNetworkPath(const Common::String& location);  // "//server/share"
+bool IsShare(const Common::String& location);        // that, or "smb://server/share"
 bool NeedsLogon(const Common::String& location);     // a share whose address has no password
 bool IsKnownLocation(const Common::String& location);
 

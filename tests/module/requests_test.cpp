@@ -668,6 +668,19 @@ TEST_F(RequestsTest, RecoverFromSharesWithALogon) {
         write("server/credentials.json", Json::objectValue);
         Try({{kHost, "recoverMachine", asked, "{}"}});
     }
+
+    // The agent needs none for a folder, where the backup of a container is looked for first.
+    catalogue[5]["Attributes"]["ID"] = share;
+    write("catalogue.json", catalogue);
+    write("server/credentials.json", Json::objectValue);
+    Try({{kWithBackups, "recoverMachine", R"({"recoveryPoint": 1766880000})", "{}"}});
+
+    // Nobody needs one for an address with a password, though the agent's name has none.
+    const std::string open = "smb://backup:typed secret@nas/backups/hostdeck-1.qxfx/4";
+    backup["stream"] = open;
+    backup["uri"] = other;
+    write("backups/host-4-share.json", backup);
+    Try({{kHost, "recoverMachine", R"({"sliceURI": ")" + open + "\"}", "{}"}});
 }
 
 // Container 101 has a backup whose password its plan knows. Then it gets another plan with a

@@ -139,9 +139,7 @@ OpenedBackup BackupAccess::Open(const Request& request, const FoundBackup& found
     // The mount tool finds a backup by its archive and second, the others by an address of its own.
     const String own = found.Uri.empty() ? found.Id : found.Uri;
     const String address = own.empty() ? found.Archive : own;
-    String place = is_mount && !found.Archive.empty() ? found.Archive : address;
-    // The server gets the ID, which may name the share where the address is written in another way.
-    if (request.use == BackupUse::Recover && !NeedsLogon(address)) place = found.Id;
+    const String place = is_mount && !found.Archive.empty() ? found.Archive : address;
     const auto log_on = [&](const String& uri) {
         const bool goes_to_tool = is_mount && !IsOnlineLocation(uri);
         return FindLogon(resource, found.Plan, goes_to_tool ? LocationToMountPath(uri) : uri);
@@ -154,6 +152,9 @@ OpenedBackup BackupAccess::Open(const Request& request, const FoundBackup& found
         throw MakeNotAloneError();
     if (backup.Uri.empty()) backup.Uri = address;
     if (backup.Id.empty()) backup.Id = backup.Uri;
+    // The server gets the ID, which may name a share where the address doesn't.
+    if (request.use == BackupUse::Recover && request.IsByTime() && !IsShare(address))
+        backup.Logon = log_on(backup.Id);
     return backup;
 }
 
@@ -198,9 +199,8 @@ void BackupAccess::Confirm(const Request& request, const String& address,
 
     SliceDescription& slice = slices.front();
     backup.Time = slice.Time;
-    // Nobody but the agent may know that it lies on a share.
-    if (request.use == BackupUse::Recover && backup.Logon.UserName.empty() &&
-        NeedsLogon(slice.Name))
+    // Only the agent may know that what the panel names lies on a share.
+    if (request.use == BackupUse::Recover && !request.IsByTime() && !IsShare(address))
         backup.Logon = FindLogon(request.resource, backup.Plan, slice.Name);
     if (backup.Archive.empty()) backup.Archive = slice.MetaInformation["slice-stream-name"];
     if (is_archive || IsSamePlace(address, backup.Archive)) backup.Uri = slice.Name;
