@@ -440,11 +440,11 @@ TEST_F(RequestsTest, PassOverPlansThatAreNotThere) {
 // As for a resource that was never protected. It asks for less than the machine's plan does. Then
 // all plans are paused.
 TEST_F(RequestsTest, FindNoPlanWhereTheServerHasNoList) {
-    for (const char* status : {"404", "200"}) {
-        provider.Write(
-            "server/faults.json",
-            R"([{"request": "protected_resources", "times": 99, "answer": {}, "status": )" +
-                std::string(status) + "}]");
+    for (const char* answer :
+         {R"({}, "status": 404)", R"("", "status": 404)", R"({}, "status": 200)"}) {
+        provider.Write("server/faults.json",
+                       R"([{"request": "protected_resources", "times": 99, "answer": )" +
+                           std::string(answer) + "}]");
         Try({{kWithout, "getBackupInfo", "{}", R"({"backupProgress":null,"isEnabled":false,)"},
              {kWithout, "configureBackup", R"({"isEnabled": false})", "{}"},
              {kWithout, "configureBackup",

@@ -33,12 +33,6 @@ HostdeckError ExtractPlanListData(const Json::Value& document, Json::Value& plan
     return {};
 }
 
-// Whether the server knows no such thing. A proxy answers so, too, while the server restarts, but
-// with a text.
-bool IsMissing(const HostdeckError& result) {
-    return result.StatusCode == 404 && result.Data.isObject();
-}
-
 // The time to the next poll, as the server asks for it.
 std::chrono::seconds GetRetryDelay(const RestResponse& response) {
     const int64_t asked = std::strtol(response.GetHeader("retry-after").c_str(), nullptr, 10);
@@ -70,9 +64,8 @@ HostdeckError TransportLayer::GetProtectedResourcePlans(const HostdeckResource& 
         MakeRequest(HttpMethod::Get,
                     "api/xqv/protected_resources?resourceId=" + resource.InstanceId)
             .Query();
-    const HostdeckError result = listing.GetResult();
-    if (result.HasError() && !IsMissing(result)) return result;
-    if (result.IsOk() && !listing.GetJson().isObject())  // that is no answer of the server
+    if (!listing.IsSuccess() && !listing.IsMissing()) return listing.GetResult();
+    if (listing.IsSuccess() && !listing.GetJson().isObject())  // that is no answer of the server
         return {kInternalError, Format(Messages::PlanListWithoutData)};
     plans = Json::arrayValue;
     for (const Json::Value& protection : GetMember(listing.GetJson(), "data")) {
@@ -91,7 +84,7 @@ HostdeckError TransportLayer::ReadPlan(const std::string& plan_id, Json::Value& 
     const RestResponse response = Get("api/xqv/backup/plans/" + plan_id);
     if (response.IsSuccess()) plan = response["data"];
     HostdeckError result = response.GetResult();
-    if (IsMissing(result)) result.Code = kNoPlan;
+    if (response.IsMissing()) result.Code = kNoPlan;
     return result;
 }
 

@@ -133,6 +133,11 @@ bool RestResponse::IsNoRightsToModifyPlan() const {
            GetString("cause").find("has no rights to modify the plan") != std::string::npos;
 }
 
+bool RestResponse::IsMissing() const {
+    const bool is_empty = GetStatus() == 404 && response_.body.empty();
+    return is_empty || (result_.StatusCode == 404 && result_.Data.isObject());
+}
+
 std::string RestResponse::GetHeader(const std::string& name) const {
     const auto found = std::ranges::find_if(response_.headers, [&](const auto& header) {
         return strcasecmp(header.first.c_str(), name.c_str()) == 0;

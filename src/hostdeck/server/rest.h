@@ -42,6 +42,10 @@ public:
     bool IsPasswordRequired() const { return IsRefusedFor("passwordRequired"); }
     bool IsNoRightsToModifyPlan() const;
 
+    // Whether the server knows no such thing. A proxy says so, too, while the server restarts, but
+    // with a text, which a thrown RestApi::Error may have lost.
+    bool IsMissing() const;
+
     std::string GetHeader(const std::string& name) const;  // whatever the case; "" without it
 
     // The body, and its members. GetString gives "" for a missing one; operator[] throws.
