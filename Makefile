@@ -11,7 +11,7 @@ DATA ?= build/provider
 test: packages
 	cmake -S . -B build/$(SANITIZE) -G Ninja -DSANITIZE=$(SANITIZE)
 	cmake --build build/$(SANITIZE)
-	ctest --test-dir build/$(SANITIZE) --output-on-failure -j$(shell nproc)
+	umask 022 && ctest --test-dir build/$(SANITIZE) --output-on-failure -j$(shell nproc)
 
 run: packages
 	cmake -S . -B build/release -G Ninja -DCMAKE_BUILD_TYPE=RelWithDebInfo

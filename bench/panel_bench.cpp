@@ -85,9 +85,7 @@ private:
     void ReadAnswers(int count) {
         while (count > 0) {
             const bool has_come = answers_.Read([&](const char* name) {
-                std::string answer;
-                std::getline(std::ifstream(exchange_ / "out" / name), answer);
-                Bench::Use(answer);
+                Bench::Use(ReadAnswer(exchange_ / "out" / name));
                 --count;
             });
             if (!has_come) throw std::runtime_error("A request has no answer");

@@ -17,7 +17,7 @@ std::vector<bool> FindModuleFolders() {
 
 TEST(Agent, ServesTheModuleAndLeavesTheMachineAsItWas) {
     const auto folders = FindModuleFolders();
-    FILE* const agent = popen(AGENT_FILE " " MODULE_FILE " 2>&1 & echo $!; wait $!", "r");
+    FILE* const agent = popen("'" AGENT_FILE "' '" MODULE_FILE "' 2>&1 & echo $!; wait $!", "r");
     ASSERT_NE(agent, nullptr);
     int pid = 0;
     ASSERT_EQ(std::fscanf(agent, "%d\n", &pid), 1);

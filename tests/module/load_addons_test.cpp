@@ -103,7 +103,8 @@ TEST(Module, RaisesErrorsThatTheAgentReads) {
 }
 
 TEST(Module, ExportsNothingButLoadAddons) {
-    FILE* const symbols = popen("nm -D --defined-only --format=just-symbols " MODULE_FILE, "r");
+    FILE* const symbols =
+        popen("nm -D --defined-only --format=just-symbols '" MODULE_FILE "'", "r");
     char names[256] = {};
     std::fread(names, 1, sizeof names - 1, symbols);
     EXPECT_EQ(pclose(symbols), 0);

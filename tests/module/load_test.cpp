@@ -21,11 +21,6 @@ std::string MakeRequest(const std::string& method, const std::string& parameters
     return R"({"id":1,"method":")" + method + R"(","params":)" + parameters + '}';
 }
 
-std::string Read(const fs::path& file) {
-    std::ifstream stream(file);
-    return {std::istreambuf_iterator<char>(stream), {}};
-}
-
 class Load : public testing::Test {
 protected:
     fs::path In(const std::string& container = "") {
@@ -78,8 +73,8 @@ const Kind& GetKind(int number) {
 }
 
 // Has the kernel lose what it would tell the agent: more events than its queue holds.
-void OverflowEvents(const fs::path& exchange, pid_t agent) {
-    kill(agent, SIGSTOP);
+void OverflowEvents(const fs::path& exchange, Provider::Program& agent) {
+    agent.Pause();
     const std::string names[] = {"first", "second"};  // of one name, the kernel tells but once
     for (const std::string& name : names) std::ofstream(exchange / name);
     int limit = 0;
@@ -89,7 +84,7 @@ void OverflowEvents(const fs::path& exchange, pid_t agent) {
         fs::rename(exchange / name, exchange / "in" / name);
         fs::rename(exchange / "in" / name, exchange / name);
     }
-    kill(agent, SIGCONT);
+    kill(agent.id, SIGCONT);
 }
 
 }  // namespace
@@ -107,7 +102,7 @@ TEST_F(Load, EachRequestIsAnsweredOnce) {
         watches[inotify_add_watch(events.Get(), Out(container).c_str(), IN_MOVED_TO)] = container;
     ASSERT_EQ(provider.Ask("getInstanceInfo")["id"], 1);
 
-    std::vector<std::thread> writers;
+    std::vector<std::jthread> writers;
     for (int writer = 0; writer < kWriters; ++writer)
         writers.emplace_back([&, writer] {
             for (int i = writer; i < count; i += kWriters) {
@@ -117,7 +112,7 @@ TEST_F(Load, EachRequestIsAnsweredOnce) {
                 fs::rename(exchange / name, exchange / "in" / name);
             }
         });
-    OverflowEvents(provider.GetExchangeFolder(), provider.agent.id);
+    OverflowEvents(provider.GetExchangeFolder(), provider.agent);
 
     std::map<std::string, int> answers;
     const auto end = Clock::now() + 600s;
@@ -132,11 +127,11 @@ TEST_F(Load, EachRequestIsAnsweredOnce) {
             if (event.name[0] == 'r') ++answers[event.name];
         }
     }
-    for (std::thread& writer : writers) writer.join();
+    for (std::jthread& writer : writers) writer.join();
     for (int i = 0; i < count; ++i) {
         const std::string name = "r" + std::to_string(i);
         EXPECT_EQ(answers[name], 1) << name;
-        EXPECT_THAT(Read(Out(get_container(i)) / name), HasSubstr(GetKind(i).answer)) << name;
+        EXPECT_THAT(ReadAnswer(Out(get_container(i)) / name), HasSubstr(GetKind(i).answer)) << name;
     }
 }
 
@@ -186,12 +181,13 @@ TEST_F(Load, KilledAgentChangesNothingTwice) {
         WaitUntil([&] { return fs::is_empty(In(container)); }, container);
     for (const char* container : {"", "102"}) {
         WaitUntil([&] { return fs::exists(Out(container) / "waiting"); }, "answer");
-        EXPECT_THAT(Read(Out(container) / "waiting"), HasSubstr("result"));
+        EXPECT_THAT(ReadAnswer(Out(container) / "waiting"), HasSubstr("result"));
     }
     for (const auto& change : changes) {
         EXPECT_EQ(count_calls(change.call), 1) << change.method;
         WaitUntil([&] { return fs::exists(Out(change.container) / change.method); }, "answer");
-        EXPECT_THAT(Read(Out(change.container) / change.method), HasSubstr("\"code\":-32014"));
+        EXPECT_THAT(ReadAnswer(Out(change.container) / change.method),
+                    HasSubstr("\"code\":-32014"));
     }
     EXPECT_TRUE(fs::is_empty(provider.Path("mounts/0/1766448000")));
 }

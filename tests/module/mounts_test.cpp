@@ -624,7 +624,7 @@ TEST(Mounts, NeedNoServer) {
     profiles.erase(profiles.rfind('\n', profiles.size() - 2) + 1);  // the password's line
     provider.Write("profiles", profiles + owner + "\t6\tplan_id:" + plan + "\t\tarchive secret\n");
     EXPECT_TRUE(provider.Ask("getRecoveryPoints")["result"].isObject());
-    kill(provider.server.id, SIGSTOP);
+    provider.server.Pause();
     for (const char* point : {"1766448000", "1766620800", "1766707200"})  // local, locked, a share
         EXPECT_TRUE(
             provider

@@ -18,7 +18,7 @@ protected:
         const std::string project = std::filesystem::path(PREPARE_FILE).parent_path() / "../..";
         std::string output;
         Common::RunCommandCaptureOutput(
-            output, "cd " + project + " && " + call + " --data " + provider.Path() + " 2>&1");
+            output, "cd '" + project + "' && " + call + " --data '" + provider.Path() + "' 2>&1");
         return output;
     }
 
@@ -54,7 +54,7 @@ TEST_F(PanelsDocument, ShowsWhatTheModuleAnswers) {
 
 TEST_F(PanelsDocument, RequestsThatWaitAreForNobodyElse) {
     namespace fs = std::filesystem;
-    kill(provider.agent.id, SIGSTOP);
+    provider.agent.Pause();
     auto answer = std::async(std::launch::async, [&] { return Run("tools/ask getPermissions"); });
     fs::perms permissions = fs::perms::none;
     do {

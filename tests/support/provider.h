@@ -12,9 +12,11 @@
 #include <atomic>
 #include <chrono>
 #include <fstream>
+#include <sstream>
 #include <thread>
 #include <vector>
 
+#include "support/read_answer.h"
 #include "support/temporary_folder.h"
 
 // A small provider: the agent serving the module, its management server, and what both know, in a
@@ -49,6 +51,10 @@ public:
             if (id > 0) kill(id, signal);
             return Wait();
         }
+        void Pause() {  // until a SIGCONT; without the wait its threads would go on for a while
+            kill(id, SIGSTOP);
+            waitpid(id, nullptr, WUNTRACED);
+        }
 
         pid_t id = 0;
     };
@@ -78,7 +84,7 @@ public:
             Sleep();
         }
         Json::Value answer;
-        std::ifstream(exchange + "out/" + name) >> answer;
+        std::istringstream(ReadAnswer(exchange + "out/" + name)) >> answer;
         std::filesystem::remove(exchange + "out/" + name);
         return answer;
     }

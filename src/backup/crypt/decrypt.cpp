@@ -21,7 +21,7 @@ using namespace VizOdiziv;
 constexpr int64_t kBlockSize = CryptEngineAES::kBlockSize;
 
 constexpr int64_t AlignDown(int64_t position) { return position & -kBlockSize; }
-constexpr int64_t AlignUp(int64_t position) { return AlignDown(position + kBlockSize - 1); }
+constexpr int64_t AlignUp(int64_t position) { return AlignDown(position + (kBlockSize - 1)); }
 
 struct Range {
     int64_t start = 0, end = 0;

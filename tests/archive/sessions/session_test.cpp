@@ -181,7 +181,7 @@ TEST_P(SessionTest, PassesOverFilesThatVanishBeforeTheirTurn) {
             }});
     const TemporaryFolder target;
     RestoreFolder(*Open(MODE_READ), 1, target.Path());
-    fs::remove_all(target.Path() / "folder");
+    for (const char* name : {"large", "folder"}) fs::remove_all(target.Path() / name);
     EXPECT_EQ(Compare(source_, target.Path()), "");
 }
 

@@ -37,7 +37,7 @@ TEST_F(MessageCatalogueFile, IsRefusedUnlessItsSizeAndFormatAreRight) {
     } cases[] = {
         {catalogue, "0\n"}, {catalogue + 'x', aborted}, {other_format, aborted}, {"cut", aborted}};
 
-    Shell("ln -s " + GetModuleFilePath() + " caf\xC3\xA9");
+    Shell("ln -s '" + GetModuleFilePath() + "' caf\xC3\xA9");
     for (const auto& c : cases) {
         std::ofstream(path_ + "/hostdeck_agent.msg", std::ios::binary) << c.catalogue;
         Shell("zip caf\xC3\xA9.dat hostdeck_agent.msg");

@@ -61,12 +61,13 @@ TEST_F(Restore, GivesBackWhatWasBackedUp) {
         umask 022; mkdir -p from/sub/deep to; cd from
         head -c 100000 /dev/urandom > sub/random; chmod 4751 sub/random
         truncate -s 300000 hole; echo x >> hole; truncate -s 900000 hole
-        touch empty; chmod 0 empty; setfattr -n user.empty empty
+        touch empty; setfattr -n user.empty empty
         echo odd > "$(printf 'caf\351 \n"*\\')"; echo wide > 'тест 𝄞'
         echo old > old; setfattr -n user.name -v value old
         ln -s /nowhere/тест link; ln -s sub dirlink; mkfifo -m 620 fifo
         chmod 1777 sub; setfattr -n user.dir -v 0x00ff00 sub
         if [ $(id -u) = 0 ]; then
+            chmod 0 empty
             mknod -m 604 device c 1 3
             chown 12:34 old sub/random; chown -h 56:78 link; chown 9:8 sub/deep
             chmod 6711 old; setfattr -h -n trusted.link -v 1 link

@@ -26,7 +26,7 @@ protected:
 };
 
 TEST_F(ModuleResources, LieInTheModuleAsAnArchiveThatUnzipAccepts) {
-    Shell("objcopy --dump-section .zip=archive " + GetModuleFilePath() + " copy");
+    Shell("objcopy --dump-section .zip=archive '" + GetModuleFilePath() + "' copy");
     EXPECT_THAT(Shell("unzip -t archive"), HasSubstr("No errors detected"));
     const std::string script = LoadModuleResource("cpanel_detection_script.py");
     EXPECT_THAT(script, StartsWith("#!/usr/sbin/quorpsh\r\n"));

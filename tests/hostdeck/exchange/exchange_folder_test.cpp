@@ -10,6 +10,7 @@
 
 #include "core/file/file_error.h"
 #include "hostdeck/settings.h"
+#include "support/read_answer.h"
 #include "support/temporary_folder.h"
 
 using namespace VizOdiziv::Hostdeck;
@@ -26,11 +27,6 @@ protected:
     }
 
     void Put(const std::string& name, const std::string& text) { std::ofstream(in / name) << text; }
-    static std::string Read(const fs::path& file) {
-        std::ostringstream text;
-        text << std::ifstream(file).rdbuf();
-        return text.str();
-    }
 
     const TemporaryFolder folder;
     const std::string root = folder.Path() / "container";
@@ -51,7 +47,7 @@ TEST_F(ExchangeFolder, TakesARequestAndPutsTheAnswerBeside) {
     EXPECT_TRUE(fs::exists(in / "a"));
 
     WriteAnswer(root, "a", *request, "answer");
-    EXPECT_EQ(Read(out / "a"), "answer");
+    EXPECT_EQ(ReadAnswer(out / "a"), "answer");
     EXPECT_TRUE(fs::is_empty(in));
     EXPECT_EQ(std::distance(fs::directory_iterator(out), {}), 1);
     EXPECT_FALSE(TakeRequest(root, "a"));
@@ -133,7 +129,7 @@ TEST_F(ExchangeFolder, AnswersOnAFullDisk) {
     Put("a", "question");
     std::ofstream(root + "/filler") << std::string(1 << 20, 'x');
     WriteAnswer(root, "a", *TakeRequest(root, "a"), "answer");
-    EXPECT_EQ(Read(out / "a"), "answer");
+    EXPECT_EQ(ReadAnswer(out / "a"), "answer");
     EXPECT_EQ(umount2(root.c_str(), MNT_DETACH), 0);
 }
 
@@ -155,7 +151,7 @@ TEST_F(ExchangeFolder, StaysInTheContainerWhateverLinksSay) {
     const auto request = TakeRequest(root, "a");
     EXPECT_EQ(request->text, "his own");
     WriteAnswer(root, "a", *request, "answer");
-    EXPECT_EQ(Read(root + outside.string() + "/out/a"), "answer");
+    EXPECT_EQ(ReadAnswer(root + outside.string() + "/out/a"), "answer");
     EXPECT_TRUE(fs::is_empty(outside / "out"));
 
     // An answer replaces a link instead of following it.
@@ -164,5 +160,5 @@ TEST_F(ExchangeFolder, StaysInTheContainerWhateverLinksSay) {
     fs::create_symlink(outside / "a", out / "b");
     WriteAnswer(root, "b", {}, "answer");
     EXPECT_FALSE(fs::is_symlink(out / "b"));
-    EXPECT_EQ(Read(outside / "a"), "secret");
+    EXPECT_EQ(ReadAnswer(outside / "a"), "secret");
 }

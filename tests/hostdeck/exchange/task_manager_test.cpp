@@ -16,6 +16,7 @@
 #include "hostdeck/exchange/file_observer.h"
 #include "hostdeck/exchange/messages.h"
 #include "hostdeck/settings.h"
+#include "support/read_answer.h"
 #include "support/temporary_folder.h"
 
 using namespace VizOdiziv::Hostdeck;
@@ -183,9 +184,7 @@ protected:
     std::string WaitForAnswer(const char* container, const std::string& name) {
         const fs::path answer = Out(container) / name;
         for (int i = 0; i < 2000 && !fs::exists(answer); ++i) std::this_thread::sleep_for(10ms);
-        std::ostringstream text;
-        text << std::ifstream(answer).rdbuf();
-        return text.str();
+        return ReadAnswer(answer);
     }
 
     const std::string path = getenv("PATH");

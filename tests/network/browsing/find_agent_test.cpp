@@ -110,7 +110,7 @@ void CheckWhoAnswers(const TemporaryFolder& folder) {
         {"127.0.0.2", "store", "store", "9", true, true, u""},
         {"store", "evil", "evil", "9", true, true, u"hostname mismatch"},
         {"127.0.0.2", "store", "other", "9", true, true, u"hostname mismatch"},
-        {"store", "store", "store", "-1", true, true, u"certificate has expired"},
+        {"store", "store", "store", "0", true, true, u"certificate has expired"},
         {"store", "store", "store", "9", false, true, u"unable to get local issuer certificate"},
         {"store", "store", "store", "9", true, false,
          u"self-signed certificate in certificate chain"},
@@ -118,7 +118,7 @@ void CheckWhoAnswers(const TemporaryFolder& folder) {
         // This machine's agent.
         {"localhost", "web1", "web1", "9", true, true, u""},
         {"127.0.0.1", "web1", "old-name", "9", true, true, u""},
-        {"localhost", "web1", "web1", "-1", true, true, u"certificate has expired"},
+        {"localhost", "web1", "web1", "0", true, true, u"certificate has expired"},
         {"localhost", "web1", "web1", "9", true, false,
          u"self-signed certificate in certificate chain"},
     };

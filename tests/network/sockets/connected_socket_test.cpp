@@ -165,7 +165,8 @@ TEST(StreamSocket, WaitsForWhoeverLives) {
     // From now on no packet arrives there.
     sock_filter drop_all = BPF_STMT(BPF_RET | BPF_K, 0);
     const sock_fprog program{1, &drop_all};
-    ASSERT_EQ(setsockopt(peer.Get(), SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof(program)), 0);
+    if (setsockopt(peer.Get(), SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof(program)) != 0)
+        GTEST_SKIP() << "may not drop packets here";
     EXPECT_FALSE(socket->Send(data));
 }
 

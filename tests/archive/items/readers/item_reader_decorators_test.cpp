@@ -60,13 +60,14 @@ TEST(ItemReaderDecorators, PutPropertiesOverThoseOfTheItem) {
 }
 
 TEST(ItemReaderDecorators, HideItemsOfOtherRanks) {
-    const auto filter = [](const std::optional<std::set<uint32_t>>& ranks) {
+    using Ranks = std::optional<std::set<uint32_t>>;
+    const auto filter = [](const Ranks& ranks) {
         auto item = MakeTree()->OpenRoot();
         ApplyRankFilter(item, ranks);
         return item;
     };
     EXPECT_EQ(filter({{0, 7}}), nullptr);
-    for (const auto& none : {std::optional<std::set<uint32_t>>(), {{}}})
+    for (const Ranks& none : {Ranks(), Ranks(std::in_place)})
         EXPECT_TRUE(filter(none)->GetChild({u"b"})->GetChild({u"c"}));
 
     const auto item = filter({{0, 2}});
